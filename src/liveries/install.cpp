@@ -4,6 +4,7 @@
 #include "liveries/bundle.h"
 #include "liveries/car_slot.h"
 #include "names/acc_car_models.h"
+#include "platform/remove_folder.h"
 #include "platform/replace_file.h"
 
 namespace liveries {
@@ -20,7 +21,7 @@ Path beside(const Path& target, std::string_view ending) {
 
 void discard(const Path& folder) {
     std::error_code ignored;
-    fs::remove_all(folder, ignored);
+    platform::remove_folder(folder, ignored);
 }
 
 // Car files do not belong into a livery's folder. The first that can be read tells colours and rims.
@@ -81,7 +82,7 @@ void remove_older_layout(const Path& liveries, const RemoteLivery& livery) {
     const Path model = liveries / livery.car_model, older = model / livery.livery_uuid;
     if (!is_real_folder(model) || !is_real_folder(older)) return;
     std::error_code error;
-    fs::remove_all(older, error);
+    platform::remove_folder(older, error);
     if (error)
         log.info("[LIVERY_SYNC] Could not remove old livery folder {}: {}", older.string(), error.message());
     fs::remove(model, error);  // only if it is empty

@@ -3,6 +3,7 @@
 #include "base/digest.h"
 #include "base/log.h"
 #include "platform/read_file.h"
+#include "platform/remove_folder.h"
 
 #include <algorithm>
 
@@ -56,7 +57,7 @@ Clip read_cached_speech(const fs::path& file) {
 void prune_speech_cache(const fs::path& folder) {
     std::error_code ignored;
     for (const char* older : {"supertonic1", "supertonic2"})
-        remove_all(folder.parent_path() / older, ignored);
+        platform::remove_folder(folder.parent_path() / older, ignored);
 
     std::vector<CachedFile> files = files_in(folder);
     std::uintmax_t total = 0, freed = 0;

@@ -6,6 +6,7 @@
 #include "ai_coach/models/made_files.h"
 #include "base/log.h"
 #include "base/texts.h"
+#include "platform/remove_folder.h"
 #include "settings/sections/ai_coach.h"
 
 #include <memory>
@@ -26,7 +27,7 @@ ModelStatusEvent failed(std::string model, std::string message) {
 
 Result<> remove_folder(const fs::path& folder) {
     std::error_code error;
-    fs::remove_all(folder, error);
+    platform::remove_folder(folder, error);
     if (error) return fail("{}", error.message());
     return {};
 }
