@@ -33,8 +33,8 @@ const wchar_t* own_web_view() { return _wgetenv(L"WEBVIEW2_BROWSER_EXECUTABLE_FO
 
 class Options : public ComObject<ICoreWebView2EnvironmentOptions> {
 public:
-    // All pages share one process. And a page that was made in a hidden window would often stay blank in the
-    // shown one; ours sleep by themselves when nobody can see them.
+    // All pages of one origin share a process. And a page that was made in a hidden window would often stay
+    // blank in the shown one; ours sleep by themselves when nobody can see them.
     HRESULT get_AdditionalBrowserArguments(LPWSTR* text) override {
         return give(L"--process-per-site --disable-features=CalculateNativeWinOcclusion", text);
     }

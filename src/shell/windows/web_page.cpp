@@ -36,14 +36,14 @@ constexpr std::string_view web_view = R"js((() => {
   return { post, clear: true };
 })())js";
 
-bool is_ours(std::string_view address) {
-    return address.starts_with(page_origin) && address.substr(page_origin.size()).starts_with('/');
-}
-
 }
 
 WebPage::WebPage(Win32Desktop& desktop, HWND window, PageBridge& bridge, PageSettings settings)
-    : desktop_(desktop), window_(window), bridge_(bridge), settings_(std::move(settings)) {
+    : desktop_(desktop),
+      window_(window),
+      bridge_(bridge),
+      settings_(std::move(settings)),
+      origin_(settings_.clear ? "http://overlays.localhost" : "http://app.localhost") {
     create();
 }
 
@@ -127,8 +127,7 @@ void WebPage::choose_settings() {
 
 void WebPage::serve() {
     EventRegistrationToken token;
-    view_->AddWebResourceRequestedFilter(wide(fmt::format("{}/*", page_origin)).c_str(),
-                                         COREWEBVIEW2_WEB_RESOURCE_CONTEXT_ALL);
+    view_->AddWebResourceRequestedFilter(wide(origin_ + "/*").c_str(), COREWEBVIEW2_WEB_RESOURCE_CONTEXT_ALL);
     view_->add_WebResourceRequested(
         callback<ICoreWebView2WebResourceRequestedEventHandler>(
             [this](ICoreWebView2*, ICoreWebView2WebResourceRequestedEventArgs* event) {
@@ -142,7 +141,8 @@ void WebPage::serve() {
     view_->add_NavigationStarting(
         callback<ICoreWebView2NavigationStartingEventHandler>(
             [this](ICoreWebView2*, ICoreWebView2NavigationStartingEventArgs* event) {
-                const bool ours = is_ours(text_from([&](LPWSTR* text) { event->get_Uri(text); }));
+                const bool ours =
+                    text_from([&](LPWSTR* text) { event->get_Uri(text); }).starts_with(origin_ + '/');
                 event->put_Cancel(!ours);
                 loading_ |= ours;
             })
@@ -209,7 +209,7 @@ void WebPage::hear_keys() {
 }
 
 void WebPage::load() {
-    const std::string address = std::string(page_origin) + settings_.path;
+    const std::string address = origin_ + settings_.path;
     // Only a page that comes after this has finished gets the scripts.
     view_->AddScriptToExecuteOnDocumentCreated(
         scripts().c_str(),
@@ -221,15 +221,14 @@ void WebPage::load() {
 
 // The web view runs them in whatever it shows, and they hold what only our pages may know.
 std::wstring WebPage::scripts() const {
-    std::string all =
-        fmt::format("if (window === top && location.origin === {}) {{\n", json_quoted(page_origin));
+    std::string all = fmt::format("if (window === top && location.origin === {}) {{\n", json_quoted(origin_));
     for (const std::string& script : bridge_.scripts(web_view)) all.append(script).append("\n;");
     return wide(all + "}");
 }
 
 ComPtr<ICoreWebView2WebResourceResponse> WebPage::response_to(const std::string& address) const {
     const ShellSettings& program = desktop_.settings();
-    const std::string_view path = std::string_view(address).substr(page_origin.size());
+    const std::string_view path = std::string_view(address).substr(origin_.size());
     const Asset* asset = program.pages->answer_to(path.substr(0, path.find_first_of("?#")));
     const auto content = asset ? unpack(*asset) : std::nullopt;
     ComPtr<ICoreWebView2WebResourceResponse> response;

@@ -60,6 +60,9 @@ private:
     HWND window_;
     PageBridge& bridge_;
     PageSettings settings_;
+    // A secure context that needs no certificate. No request for it leaves the program. Pages of one origin
+    // share a process: all overlays have one, which the main page cannot hold up.
+    std::string origin_;
     ComPtr<ICoreWebView2Environment> web_view_;
     std::unique_ptr<Composition> composition_;
     ComPtr<ICoreWebView2Controller> controller_;
