@@ -100,8 +100,7 @@ public:
     [[nodiscard]] virtual WindowState state() const = 0;
     virtual void toggle_maximise() = 0;
 
-    // Position and size without a frame around the page are the inner ones; without a word, the outer
-    // position and the inner size are meant.
+    // The position is that of the frame around the page, the size that of the page, unless the name says so.
     virtual void move_to(Point position) = 0;
     virtual void resize(Size size) = 0;
     virtual void start_drag() = 0;  // by the mouse button that is held

@@ -1,16 +1,16 @@
 // What the installer asks before it installs anything
-#include <windows.h>
-
 #include <msi.h>
 #include <msiquery.h>
+#include <windows.h>
 
 extern "C" __declspec(dllexport) UINT __stdcall require_avx2(MSIHANDLE installer) {
     __builtin_cpu_init();
     if (__builtin_cpu_supports("avx2")) return ERROR_SUCCESS;
     PMSIHANDLE message = MsiCreateRecord(0);
-    MsiRecordSetStringW(message, 0,
-                        L"Corvex Lumora needs a processor with AVX2: Intel Core of the 4th generation (2013) or "
-                        L"newer, or AMD Ryzen.");
+    MsiRecordSetStringW(
+        message, 0,
+        L"Corvex Lumora needs a processor with AVX2: Intel Core of the 4th generation (2013) or "
+        L"newer, or AMD Ryzen.");
     MsiProcessMessage(installer, INSTALLMESSAGE_ERROR, message);
     return ERROR_INSTALL_FAILURE;
 }

@@ -137,8 +137,8 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
     }
 }
 
-// Where only the car in the picture has no time behind the leader, the game has yet to measure it, and its gap
-// is a guess from its speed.
+// Where only the car in the picture has no time behind the leader, the game has yet to measure it, and its
+// gap is a guess from its speed.
 void forget_estimate(Field& field, std::int32_t own_id) {
     const auto has_time = [](const Car& car) { return car.delta_to_leader_ms > 0; };
     const auto own = std::ranges::find(field.cars, own_id, &Car::id);
