@@ -26,7 +26,7 @@ ON_A_SCREEN = ("shell", "app")  # their tests open windows
 # What runs under Wine, too: the tests of all rooms but those that this file lists, and these of the real program
 NOT_UNDER_WINE = ROOT / "tests/not_under_wine.txt"
 SHARDS_UNDER_WINE = {"driving": 4, "telemetry": 4, "database": 3, "setups": 3}  # each has to start a Windows of its own
-PROGRAM_ON_WINDOWS = ("test_start", "test_settings", "test_game", "test_overlays", "test_pages",
+PROGRAM_ON_WINDOWS = ("both_systems", "test_start", "test_settings", "test_game", "test_overlays", "test_pages",
                       "test_driving.Driving.test_the_laps_of_a_practice_reach_the_pages",
                       "test_voice.Voice.test_the_coach_is_heard_in_a_race_and_so_is_its_result", "windows_installer")
 
@@ -140,12 +140,14 @@ def main(rooms):
     if whole_program_on_windows or "ui" in rooms or program_tests or "app" in rooms:
         shell("tools/build_pages", check=True)
     targets = [f"test_{room}" for room in chosen] + (["all"] if everything or program_tests else [])
+    if whole_program_on_windows and not everything:
+        targets += ["simulator", "read-frames"]  # two systems are held against each other
     if targets and shell("tools/build", "address", *targets).returncode != 0:
         sys.exit("0 passed, 1 failed")
     threaded = [room for room in chosen if everything and room in THREADED]
     if threaded and shell("tools/build", "thread", *(f"test_{room}" for room in threaded)).returncode != 0:
         sys.exit("0 passed, 1 failed")
-    programs = ("corvex_lumora", "simulator", "write-voice", "stand-in-web-view")
+    programs = ("corvex_lumora", "simulator", "read-frames", "write-voice", "stand-in-web-view")
     targets = [f"test_{room}" for room in under_wine] + (list(programs) if whole_program_on_windows else [])
     if targets and shell("tools/build", "windows", *targets).returncode != 0:
         sys.exit("0 passed, 1 failed")

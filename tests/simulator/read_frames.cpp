@@ -25,6 +25,8 @@ int main(int count, char** words) {
     const auto game = names::game_id_from_str(id);
     if (!game) simulator::Arguments::refuse(id);
 
+    std::setvbuf(stdout, nullptr, _IOFBF,
+                 1 << 20);  // a frame is written at once, and no line of the log gets into it
     const SystemClock clock;
     options.lmu_rest =
         std::make_shared<telemetry::lmu::RestSide>(telemetry::lmu::RestSide::Settings{}, clock);

@@ -1,0 +1,60 @@
+"""The same games, read on Linux and on Windows. `./test windows` runs it."""
+import json
+import os
+import pathlib
+import subprocess
+import unittest
+
+BUILD = pathlib.Path("build").resolve()
+LINUX = os.environ.get("LINUX", "address")  # another preset
+GAMES = ("acc", "ac", "ac_evo", "raceroom", "lmu", "iracing", "f1", "ams2", "forza")
+FRAMES = 40
+
+
+def program(system, name):
+    return ["tools/under_wine", BUILD / f"windows/{name}.exe"] if system == "windows" else [BUILD / LINUX / name]
+
+
+def values(record, path=""):
+    """{"opponents.0.name": "Anna", ...}"""
+    if not isinstance(record, (dict, list)):
+        return {path: record}
+    found = {}
+    for key, value in record.items() if isinstance(record, dict) else enumerate(record):
+        found |= values(value, f"{path}.{key}" if path else str(key))
+    return found
+
+
+def drive(system, game):
+    """What the stand-in's frames say, one after the other."""
+    with subprocess.Popen([*program(system, "simulator"), "--game", game, "--kind", "practice", "--cars", "8"],
+                          stdin=subprocess.PIPE, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL) as stand_in:
+        try:
+            read = subprocess.run([*program(system, "read-frames"), "--game", game, "--frames", str(FRAMES)],
+                                  stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, timeout=100, check=True)
+        finally:
+            stand_in.kill()
+    return [values(json.loads(line)) for line in read.stdout.decode().splitlines() if line.startswith("{")]
+
+
+def still(frames):
+    return {path: value for path, value in frames[0].items() if all(frame.get(path) == value for frame in frames)}
+
+
+class BothSystems(unittest.TestCase):
+    def test_every_game_reads_as_on_linux(self):
+        for game in os.environ.get("GAMES", " ".join(GAMES)).split():
+            with self.subTest(game):
+                linux, again, windows = drive("linux", game), drive("linux", game), drive("windows", game)
+                first, second, there = still(linux), still(again), still(windows)
+                self.assertEqual(set(windows[0]), set(linux[0]))
+                # What stands still in each run, and is the same in two on Linux, is no matter of the moment
+                sure = {path: value for path, value in first.items() if path in there and second.get(path) == value}
+                self.assertGreater(len(sure), 100)
+                self.assertEqual({path: there[path] for path in sure}, sure)
+                self.assertGreater(len({json.dumps(frame) for frame in windows}), FRAMES / 2, "it moves")
+                print(f"{game}: {len(sure)} values stand still, and are the same", flush=True)
+
+
+if __name__ == "__main__":
+    unittest.main()
