@@ -1,0 +1,19 @@
+import { render } from "@testing-library/svelte";
+import { expect, test } from "vitest";
+
+import { everything } from "../../../../pictures/recordings";
+import { report } from "../../../../pictures/review";
+import { play } from "../../../bridge/recorded";
+import { settings } from "../../../state/settings.svelte";
+import LapRows from "./LapRows.svelte";
+
+// The first lap was the fastest, and does not count for us.
+test.each([
+  ["as the game has it", 137502, ["2:17.502", "40.080", "61.700", "35.722", "Best"]],
+  ["of those that count", null, ["2:17.902", "40.200", "61.900", "35.802", "Best"]],
+])("the best lap and sectors %s", async (_, bestTime, best) => {
+  play(everything);
+  await settings.start();
+  const { container } = render(LapRows, { report: report as never, bestTime });
+  expect([...container.querySelectorAll("td.best")].map((cell) => cell.textContent.trim())).toEqual(best);
+});
