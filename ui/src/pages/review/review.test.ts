@@ -5,7 +5,7 @@ import { ownSamples } from "../../parts/along";
 import { secondsOf } from "../../parts/figures";
 import { against, allCorners, bestPasses, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
-import { adviceFor, cornerSaid, cornersOf, type Report, spreadOf } from "./session/report";
+import { adviceFor, coachedCorner, cornerSaid, cornersOf, type Report, spreadOf } from "./session/report";
 
 test.each([
   ["2:17.5", 137.5],
@@ -65,6 +65,17 @@ test("what to do in a corner goes before its reason and before how it went", () 
   expect(adviceFor({ lap_number: 6 }, [late, why])).toBe(late);
   expect(adviceFor({ lap_number: 8 }, [late, said("loop_feedback:L1:T1", 8)])).toBe(late);
   expect(adviceFor({ lap_number: 6 }, [why])).toBe(why);
+});
+
+test("the corner that was practised is not one where only the gear was called", () => {
+  const corners = [{ id: "Pouhon", number: 1 }, { id: "Les Combes", number: 2 }, { id: "Stavelot", number: 3 }] as never;
+  const said = (corner_id: string, category: string, status = "played") => ({ corner_id, category, status });
+  const coached = (...coaching_tips: object[]) => coachedCorner({ ...report, coaching_tips } as never, corners)?.id;
+  const gear = said("Stavelot", "loop_action:L2:T3");
+  const lesson = said("Les Combes", "loop_action:L1:T2");
+  expect(coached(gear, gear, lesson, said("Les Combes", "loop_feedback:L1:T2"))).toBe("Les Combes");
+  expect(coached(lesson)).toBe("Les Combes");
+  expect(coached(said("Pouhon", "loop_action:L1:T1", "skipped"), said("Pouhon", "fuel"))).toBeUndefined();
 });
 
 test("a line belongs to its corner in whatever way the coach names it", () => {

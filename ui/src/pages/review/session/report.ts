@@ -56,12 +56,16 @@ export function cornerSaid(label: string | null, corners: Corner[]) {
   return corners.find(({ id }) => id === label) ?? corners.find(({ number }) => number === turn);
 }
 
-// The corner that the coach has practised: what costs the most may have no cause that he could name.
+// The corner that the coach has practised: what costs the most may have no cause that he could name. In others he may
+// have called the gear, lap after lap, but only there he explains, and says how it went.
 export function coachedCorner({ coaching_tips }: Report, corners: Corner[]) {
-  const lessons = coaching_tips.filter(({ category, status }) => status === "played" && /^loop_(action|practice)\b/.test(category ?? ""));
-  const times = (corner: Corner) => lessons.filter(({ corner_id }) => cornerSaid(corner_id, corners) === corner).length;
-  const [most] = corners.map((corner) => ({ corner, times: times(corner) })).sort((a, b) => b.times - a.times);
-  return most?.times ? most.corner : undefined;
+  const spoken = coaching_tips.filter(({ status }) => status === "played");
+  const times = (corner: Corner, about: RegExp) =>
+    spoken.filter(({ category, corner_id }) => about.test(category ?? "") && cornerSaid(corner_id, corners) === corner).length;
+  const [most] = corners
+    .map((corner) => ({ corner, lessons: times(corner, /^loop_(why|feedback)\b/), calls: times(corner, /^loop_action\b/) }))
+    .sort((a, b) => b.lessons - a.lessons || b.calls - a.calls);
+  return most && most.lessons + most.calls > 0 ? most.corner : undefined;
 }
 
 // Of what was said of a corner, what to do there: of this lap, else the newest. A reason, or a
