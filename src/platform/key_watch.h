@@ -4,8 +4,12 @@
 #include <cstdint>
 #include <functional>
 #include <stop_token>
+#include <string_view>
 
 namespace platform {
+
+// How the log says that it has begun, or why it cannot: each system by the name of its own way.
+extern const std::string_view keys_are_watched, keys_are_not_watched;
 
 struct KeyWatcher {
     std::function<void()> watching = [] {};  // from now on no key is missed

@@ -45,13 +45,13 @@ std::jthread start_keyboard_monitor(InputProcessor& processor) {
     return start_thread("keyboard-monitor", [&processor](const std::stop_token& stop) {
         input_log.info("Keyboard monitor thread started");
         const auto watched = platform::watch_keys(
-            stop, {.watching = [] { input_log.info("[INPUT] Watching the keyboard"); },
+            stop, {.watching = [] { input_log.info("[INPUT] {}", platform::keys_are_watched); },
                    .key =
                        [&](std::uint32_t code, bool pressed) {
                            const std::string name(settings::key_name_for_code(code));
                            processor.send({settings::KeyboardButton{code, name}, pressed});
                        }});
-        if (!watched) input_log.info("[INPUT] Keys cannot be watched: {}", watched.error().text);
+        if (!watched) input_log.info("[INPUT] {}: {}", platform::keys_are_not_watched, watched.error().text);
         input_log.info("Keyboard monitor thread stopped");
     });
 }

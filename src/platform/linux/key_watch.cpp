@@ -18,6 +18,10 @@
 
 // XCB and not Xlib, which ends the whole process when its connection breaks.
 namespace platform {
+
+const std::string_view keys_are_watched = "Watching the keyboard",
+                       keys_are_not_watched = "Keys cannot be watched";
+
 namespace {
 
 template <class T>

@@ -5,6 +5,10 @@
 #include <bitset>
 
 namespace platform {
+
+const std::string_view keys_are_watched = "WH_KEYBOARD_LL installed",
+                       keys_are_not_watched = "SetWindowsHookExW failed";
+
 namespace {
 
 struct Watch {
