@@ -24,8 +24,9 @@ struct Plan {
     std::uint32_t seed = 1;
     // Of the driver of the player's car. None: it keeps to the same speed profile as the others.
     std::optional<Habits> habits = {};
-    double players_pace = 1;  // ... but so much slower: 1.3 is soon a lap behind
-    double until_green = 12;  // s, of a race
+    double players_pace = 1;          // ... but so much slower: 1.3 is soon a lap behind
+    std::vector<int> easy_laps = {};  // on which he takes it easy everywhere, whoever drives
+    double until_green = 12;          // s, of a race
 
     // A race begins with all cars coming up to the line at full speed, unless one of these is asked for.
     double on_grid = 10;  // s, before the formation lap, which ends with the green light

@@ -218,7 +218,8 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
         plan.habits && race && !driver ? strings_out * (place - place_of(plan.player())) : 0;
     constexpr int after_the_end = 2;
     for (int lap = 1; lap <= plan.laps + after_the_end; ++lap) {
-        const double own_pace = pace() + (lap == 1 ? first_laps : 0);
+        const bool is_easy = car == plan.player() && std::ranges::count(plan.easy_laps, lap) > 0;
+        const double own_pace = (pace() + (lap == 1 ? first_laps : 0)) * (is_easy ? 1.25 : 1);
         const bool comes_in = std::ranges::binary_search(result.stops, lap);
         const bool comes_out = std::ranges::binary_search(result.stops, lap - 1);
         const bool is_first = lap == 1 && first && !driver;

@@ -7,8 +7,8 @@
 namespace simulator {
 
 // --kind race --cars 20 --laps 5 --seed 1 --until-green 40 --scatter 1 --plant KIND,METRES,SIZE,FROM[-TO] ...
-// --players-pace 1.3 --by-time 1 --laps-after-zero 1 --formation-lap 1 --standing-start 1; of a practice:
-// --runs 2,1
+// --players-pace 1.3 --easy 4,6 --by-time 1 --laps-after-zero 1 --formation-lap 1 --standing-start 1
+// of a practice: --runs 2,1
 // --garage-before-line 1 --time-trial 1
 // The player's car keeps the pace of the field, unless one of the last two asks for its driver.
 inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
@@ -19,6 +19,9 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     plan.laps = arguments.number("--laps", plan.laps);
     plan.seed = arguments.number("--seed", plan.seed);
     plan.players_pace = arguments.number("--players-pace", plan.players_pace);
+    const std::string easy = arguments.text("--easy", "");
+    for (const std::string_view lap : split(easy, ','))
+        if (const auto number = number_from<int>(lap)) plan.easy_laps.push_back(*number);
     plan.until_green = arguments.number("--until-green", plan.until_green);
     plan.formation_lap = arguments.number("--formation-lap", int{plan.formation_lap}) != 0;
     plan.standing_start = arguments.number("--standing-start", int{plan.standing_start}) != 0;
