@@ -34,15 +34,15 @@ bool is_known_brand(const VulkanDevice& device) {
 
 bool is_discrete(const VulkanDevice& device) { return device.type == VulkanDevice::discrete_gpu; }
 
-void switch_layers_off() {
+}
+
+void switch_vulkan_layers_off() {
     if (std::getenv(layers_off))
         return target.info("[VK_PICKER] VK_LOADER_LAYERS_DISABLE already set, respecting user value");
     target.info(
         "[VK_PICKER] Disabling all implicit Vulkan layers via VK_LOADER_LAYERS_DISABLE=* (prevents "
         "Oculus/Steam/RTSS/Afterburner/OBS layer hooks from crashing model load)");
     platform::set_environment(layers_off, "*");
-}
-
 }
 
 std::optional<std::size_t> choose_gpu(std::span<const VulkanDevice> devices) {
@@ -57,7 +57,6 @@ std::optional<std::size_t> choose_gpu(std::span<const VulkanDevice> devices) {
 }
 
 void choose_language_model_gpu(const std::function<Result<std::vector<VulkanDevice>>()>& list_devices) {
-    switch_layers_off();
     if (std::getenv(chosen_device))
         return target.info("[VK_PICKER] GGML_VK_VISIBLE_DEVICES already set, skipping auto-pick");
     const auto devices = list_devices();

@@ -1,6 +1,5 @@
 #include "app/start_subsystems.h"
 
-#include "ai_coach/gpu_choice.h"
 #include "app/subsystems/account.h"
 #include "app/subsystems/ai_coach.h"
 #include "app/subsystems/broadcast.h"
@@ -26,9 +25,6 @@ namespace app {
 
 // One line a subsystem, in the order in which they need each other.
 Result<> start_subsystems(AppState& state) {
-    // The graphics driver takes its time. This function waits for it, and models are loaded only afterwards.
-    const std::jthread gpu_choice =
-        start_thread("gpu-choice", [](const std::stop_token&) { ai_coach::choose_language_model_gpu(); });
     auto& loaded = state.start<Settings>(state);
     auto& settings = loaded.store;
     auto& account = state.start<Account>(state, loaded.secrets.keyring());

@@ -52,7 +52,9 @@ void add_machine(Commands& commands) {
         return cache.get_hardware_info_cached().map(performance::evaluate_hardware_requirements);
     });
     commands.add(In::pool, "check_system_requirements",
-                 contained("Failed to check system requirements", performance::probe_system_requirements));
+                 contained("Failed to check system requirements", [](HardwareCache& cache) {
+                     return performance::probe_system_requirements(cache.adapters());
+                 }));
 }
 
 void add_graphics(Commands& commands) {

@@ -114,8 +114,13 @@ Result<HardwareInfo> hardware_of(const platform::Processor& processor, const pla
                         .tier = tier_of(gpu.name)};
 }
 
-Result<HardwareInfo> detect_hardware() {
-    return hardware_of(platform::processor(), platform::memory(), platform::vulkan_devices());
+Adapters HardwareCache::adapters() {
+    const auto known = adapters_.lock();
+    if (*known) return **known;
+    Adapters answer = ask_driver_();
+    const bool may_answer_later = !answer && answer.error().code != 0;
+    if (!may_answer_later) *known = answer;
+    return answer;
 }
 
 Result<HardwareInfo> HardwareCache::get_hardware_info_cached() {
@@ -127,7 +132,7 @@ Result<HardwareInfo> HardwareCache::get_hardware_info_cached() {
     if (*found) return **found;
 
     log.info("[PERFORMANCE] Detecting hardware...");
-    Result<HardwareInfo> detected = detect_();
+    Result<HardwareInfo> detected = hardware_of(platform::processor(), platform::memory(), adapters());
     if (!detected) {
         log.info("[PERFORMANCE] Hardware detection failed: {}", detected.error().text);
         return detected;
@@ -144,6 +149,7 @@ Result<HardwareInfo> HardwareCache::get_hardware_info_cached() {
 void HardwareCache::clear_hardware_info_cache() {
     const auto found = found_.lock();
     found->reset();
+    adapters_.lock()->reset();
     tier_ = unknown;
     log.info("[PERFORMANCE] Hardware cache cleared");
 }

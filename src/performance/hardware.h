@@ -23,14 +23,14 @@ using Adapters = Result<std::vector<platform::VulkanDevice>>;
 // adapters: a driver that crashed is a finding.
 [[nodiscard]] Result<HardwareInfo> hardware_of(const platform::Processor& processor,
                                                const platform::Memory& memory, const Adapters& listed);
-[[nodiscard]] Result<HardwareInfo> detect_hardware();  // takes up to seconds
 
-// Everybody asks here: the first detects, the others wait for what it finds.
+// Everybody asks here: the first detects, which takes up to seconds, and the others wait for what it finds.
 class HardwareCache {
 public:
-    explicit HardwareCache(std::function<Result<HardwareInfo>()> detect = detect_hardware)
-        : detect_(std::move(detect)) {}
+    explicit HardwareCache(std::function<Adapters()> ask_driver = platform::vulkan_devices)
+        : ask_driver_(std::move(ask_driver)) {}
 
+    [[nodiscard]] Adapters adapters();
     [[nodiscard]] Result<HardwareInfo> get_hardware_info_cached();
     void clear_hardware_info_cache();
     void warm_up();
@@ -43,8 +43,10 @@ public:
 private:
     static constexpr std::uint8_t unknown = 255;
 
-    std::function<Result<HardwareInfo>()> detect_;
-    Guarded<std::optional<HardwareInfo>> found_;  // held during a detection
+    std::function<Adapters()> ask_driver_;
+    // Held during a detection; the second within the first
+    Guarded<std::optional<HardwareInfo>> found_;
+    Guarded<std::optional<Adapters>> adapters_;
     std::atomic<std::uint8_t> tier_ = unknown;
 };
 

@@ -72,8 +72,8 @@ RequirementWarning low_tier() {
                                   "Consider disabling advanced coaching levels"}};
 }
 
-GpuAcceleration probe_gpu_acceleration() {
-    const auto adapters = real_adapters(platform::vulkan_devices());
+GpuAcceleration probe_gpu_acceleration(const Adapters& listed) {
+    const auto adapters = real_adapters(listed);
     const GpuAcceleration found{.cuda = platform::has_cuda(), .vulkan = !adapters.empty()};
     if (found.cuda) log_info("NVIDIA GPU detected (CUDA drivers present)");
     if (!first_time("GPU acceleration")) return found;
@@ -118,9 +118,9 @@ SystemRequirements language_model_requirements(std::uint32_t cores, const platfo
             .has_gpu_acceleration = is_accelerated};
 }
 
-SystemRequirements probe_system_requirements() {
+SystemRequirements probe_system_requirements(const Adapters& listed) {
     return language_model_requirements(platform::processor().cores, platform::memory(),
-                                       probe_gpu_acceleration());
+                                       probe_gpu_acceleration(listed));
 }
 
 }

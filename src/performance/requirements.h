@@ -54,6 +54,6 @@ struct GpuAcceleration {
                                                              const platform::Memory& memory,
                                                              GpuAcceleration gpu);
 // Measures anew each time, which takes up to seconds.
-[[nodiscard]] SystemRequirements probe_system_requirements();
+[[nodiscard]] SystemRequirements probe_system_requirements(const Adapters& listed);
 
 }

@@ -57,25 +57,25 @@ TEST(Hardware, knows_models_by_name_and_reports_the_others_once) {
 }
 
 TEST(HardwareCache, detects_once_unless_that_fails_or_it_is_cleared) {
-    int detections = 0;
-    HardwareCache cache([&]() -> Result<HardwareInfo> {
-        if (++detections == 1) return fail("no");
-        if (detections == 2) return HardwareInfo{.gpu_name = "Unknown GPU (WMI failed)"};
-        return HardwareInfo{
-            .gpu_name = "RTX", .gpu_vram_mb = 8, .gpu_vendor = GpuVendor::Nvidia, .tier = Mid};
+    int questions = 0;
+    HardwareCache cache([&]() -> Adapters {
+        if (++questions == 1) return fail_with(platform::child_not_started, "no memory");
+        if (questions == 2) return fail_with(platform::child_failed, "no answer within 5 s");
+        return std::vector{card("GeForce RTX 3060", 12'288)};
     });
     EXPECT_EQ(cache.gpu_summary(), "unavailable");
     EXPECT_TRUE(cache.gpu_summary().starts_with("Unknown GPU"));
     EXPECT_EQ(cache.cached_hardware_tier(), std::nullopt);
     auto other = std::async(std::launch::async, [&] { cache.warm_up(); });
-    EXPECT_EQ(cache.gpu_summary(), "RTX (8 MB, Nvidia)");
+    EXPECT_EQ(cache.gpu_summary(), "GeForce RTX 3060 (12288 MB, Nvidia)");
+    EXPECT_EQ(cache.adapters()->size(), 1U);
     other.get();
-    EXPECT_EQ(detections, 3);
+    EXPECT_EQ(questions, 3) << "one answer serves everybody";
     EXPECT_EQ(cache.cached_hardware_tier(), Mid);
     cache.clear_hardware_info_cache();
     EXPECT_EQ(cache.cached_hardware_tier(), std::nullopt);
     cache.warm_up();
-    EXPECT_EQ(detections, 4);
+    EXPECT_EQ(questions, 4);
 }
 
 TEST(Requirements, of_the_coach) {

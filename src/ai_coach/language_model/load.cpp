@@ -30,13 +30,13 @@ Report report_of(const LastCrashInfo& load, std::string message) {
 }
 
 CoachModel::CoachModel(std::filesystem::path data_folder, const settings::SettingsStore& settings,
-                       const Texts& texts, const Clock& clock, Emit pages, GpuSummary gpu_summary)
+                       const Texts& texts, const Clock& clock, Emit pages, PrepareGpu prepare_gpu)
     : data_folder_(std::move(data_folder)),
       settings_(settings),
       texts_(texts),
       clock_(clock),
       pages_(std::move(pages)),
-      gpu_summary_(std::move(gpu_summary)),
+      prepare_gpu_(std::move(prepare_gpu)),
       sentinel_(data_folder_) {
     const std::optional<LastCrashInfo> crash = sentinel_.take_sentinel();
     if (!crash) return;
@@ -75,7 +75,7 @@ Result<> CoachModel::load(LoadFor why) {
                                 .model_size = config.model_size,
                                 .force_cpu = model.force_cpu,
                                 .timestamp_unix = static_cast<std::uint64_t>(now),
-                                .gpu_summary = gpu_summary_(),
+                                .gpu_summary = prepare_gpu_(),
                                 .os = std::string(platform::system_name)};
     sentinel_.write_sentinel(attempt);
     Result<> loaded = manager.load(model);

@@ -31,12 +31,13 @@ enum class LoadFor : std::uint8_t { request, question };
 // the sentinel, and not within 30 s of one that failed.
 class CoachModel {
 public:
-    using GpuSummary = std::function<std::string()>;  // for the record of a crash
+    // Before each load: has the graphics card chosen, and says which there is, for the record of a crash.
+    using PrepareGpu = std::function<std::string()>;
 
     // Takes the sentinel that a crash left, and reports it.
     CoachModel(
         std::filesystem::path data_folder, const settings::SettingsStore& settings, const Texts& texts,
-        const Clock& clock, Emit pages, GpuSummary gpu_summary = [] { return "unavailable"; });
+        const Clock& clock, Emit pages, PrepareGpu prepare_gpu = [] { return "unavailable"; });
 
     Result<> load(LoadFor why);  // waits for it
     // To have it ready before the driver asks for it. Not without its file, and not after a start that found
@@ -58,7 +59,7 @@ private:
     const Texts& texts_;
     const Clock& clock_;
     const Emit pages_;
-    const GpuSummary gpu_summary_;
+    const PrepareGpu prepare_gpu_;
     LoadSentinel sentinel_;
     Guarded<std::optional<LastCrashInfo>> last_crash_;
     bool crashed_last_time_ = false;

@@ -23,6 +23,7 @@ struct GpuChoiceForTheProcess : testing::Test {
 };
 
 TEST_F(GpuChoiceForTheProcess, reaches_the_engine_through_the_environment) {
+    ai_coach::switch_vulkan_layers_off();
     ai_coach::choose_language_model_gpu([] { return Devices{integrated, geforce}; });
     EXPECT_STREQ(std::getenv("VK_LOADER_LAYERS_DISABLE"), "*");
     EXPECT_STREQ(std::getenv("GGML_VK_VISIBLE_DEVICES"), "1");
@@ -32,6 +33,7 @@ TEST_F(GpuChoiceForTheProcess, reaches_the_engine_through_the_environment) {
 TEST_F(GpuChoiceForTheProcess, leaves_alone_what_the_user_has_set) {
     setenv("VK_LOADER_LAYERS_DISABLE", "", 1);
     setenv("GGML_VK_VISIBLE_DEVICES", "", 1);
+    ai_coach::switch_vulkan_layers_off();
     ai_coach::choose_language_model_gpu([] { return Devices{geforce}; });
     EXPECT_STREQ(std::getenv("VK_LOADER_LAYERS_DISABLE"), "");
     EXPECT_STREQ(std::getenv("GGML_VK_VISIBLE_DEVICES"), "");
