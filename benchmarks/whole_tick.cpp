@@ -54,9 +54,11 @@ struct Sent {
         for (const char each : text) checksum = (checksum ^ static_cast<unsigned char>(each)) * prime;
     }
     void take(const overlays::Overlay& overlay, EventName event, std::string_view json) {
+        CALLGRIND_TOGGLE_COLLECT;  // this is no work of the program
         for (const std::string_view part : {overlay.key, event.text, json}) add(part);
         ++messages;
         bytes += json.size();
+        CALLGRIND_TOGGLE_COLLECT;
     }
 };
 
@@ -91,9 +93,16 @@ struct Race {
         return steps;
     }
     bool begin() {
-        constexpr double start_s = 5;  // however long connecting took
+        int published = 0;
+        game.moment_at = [&](double at) { return ++published, game.drive.at(at); };
         if (!game.connect()) return false;
-        game.go_on(std::max(start_s - game.time, 0.0));
+        // However long that took, the race goes on from the same moment, and the game tells of the other cars
+        // with the same of its frames.
+        constexpr int frames = 6;
+        game.time = 5;
+        do game.go_on(0);
+        while (published % frames != 0);
+        game.moment_at = [this](double at) { return game.drive.at(at); };
         cockpit.connect(std::move(*game.active));
         while (game.time < measured_from_s) go_on();
         sent = {};

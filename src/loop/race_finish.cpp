@@ -39,7 +39,7 @@ RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator
         log_info(
             "[SESSION] Race finish detected (finish line crossing), deferring announcement 2s for position "
             "stabilization (current: P{})",
-            stable_position_);
+            stable_position());
     }
     if (announced_) return {};  // the queue stays closed by itself, unless the game has gone meanwhile
     if (frame.session.session_type && !is_race(frame)) {
@@ -49,12 +49,12 @@ RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator
         return {Coaching::closed};
     }
     if (now - *pending_since_ < 2s) return {Coaching::closed};
-    return {Coaching::closed, Result{stable_position_, field_size_, plausible_best_lap(frame), in_class_}};
+    return {Coaching::closed, Result{stable_position(), field_size(), plausible_best_lap(frame), in_class_}};
 }
 
 void RaceFinish::announced() {
     announced_ = true;
-    log_info("[SESSION] Race finish announced (stabilized): P{} of {}", stable_position_, field_size_);
+    log_info("[SESSION] Race finish announced (stabilized): P{} of {}", stable_position(), field_size());
 }
 
 bool RaceFinish::follow_disqualification(const TelemetryData& frame, bool is_disqualified) {
@@ -81,9 +81,7 @@ void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
     const telemetry::SpokenPosition spoken = frame.opponents.spoken_position_and_field();
     samples_.push_back({now, spoken.position});
     while (now - samples_.front().at > looked_back) samples_.pop_front();
-    stable_position_ = most_frequent_position();
-    // Who has left counts no longer. 0: the game does not tell.
-    field_size_ = spoken.field > 0 ? std::max(spoken.field, stable_position_) : 0;
+    told_field_ = spoken.field;
     in_class_ = !telemetry::class_that_counts(frame.opponents).empty();
     if (race_started_at_) return;
     race_started_at_ = now;
@@ -92,7 +90,7 @@ void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
 }
 
 // Of several that are equally frequent, the one seen last.
-std::int32_t RaceFinish::most_frequent_position() const {
+std::int32_t RaceFinish::stable_position() const {
     std::int32_t best = 0;
     std::ptrdiff_t most = 0;
     for (const Sample& sample : samples_) {
@@ -102,10 +100,16 @@ std::int32_t RaceFinish::most_frequent_position() const {
     return best;
 }
 
+// Who has left counts no longer. 0: the game does not tell.
+std::int32_t RaceFinish::field_size() const {
+    return told_field_ > 0 ? std::max(told_field_, stable_position()) : 0;
+}
+
 bool RaceFinish::has_just_finished(const TelemetryData& frame, Instant now) {
     const bool is_home = frame.signs.has_finished.value_or(false);
     const bool was_home = std::exchange(was_home_, is_home);
-    return is_home && !was_home && stable_position_ >= 1 && race_started_at_ && now - *race_started_at_ > 60s;
+    return is_home && !was_home && stable_position() >= 1 && race_started_at_
+           && now - *race_started_at_ > 60s;
 }
 
 }

@@ -40,11 +40,12 @@ private:
         std::int32_t position;
     };
     void follow_position(const telemetry::TelemetryData& frame, Instant now);
-    [[nodiscard]] std::int32_t most_frequent_position() const;
+    [[nodiscard]] std::int32_t stable_position() const;
+    [[nodiscard]] std::int32_t field_size() const;
     bool has_just_finished(const telemetry::TelemetryData& frame, Instant now);
 
     std::deque<Sample> samples_;  // of the last five seconds, and behind the flag of the last one
-    std::int32_t stable_position_ = 0, field_size_ = 0;
+    std::int32_t told_field_ = 0;
     bool in_class_ = false;
     std::optional<Instant> race_started_at_, pending_since_;
     bool was_home_ = false, announced_ = false, is_disqualified_ = false;

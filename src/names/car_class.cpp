@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 #include <string>
 
 namespace names {
@@ -45,8 +46,8 @@ bool is_formula_year(std::string_view word) {
 
 CarClass class_of(const std::string& name) {
     for (const auto& [car_class, parts] : signs)
-        for (const std::string_view part : split(parts, '|'))
-            if (name.find(part) != name.npos) return car_class;
+        for (const auto part : parts | std::views::split('|'))
+            if (name.find(std::string_view(part.begin(), part.end())) != name.npos) return car_class;
     return std::ranges::any_of(words(name), is_formula_year) ? CarClass::formula : CarClass::unknown;
 }
 

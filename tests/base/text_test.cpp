@@ -20,6 +20,7 @@ TEST(Text, folds_letters) {
     EXPECT_EQ(trim("\u00A0 Spa\u2003"), "Spa");
     EXPECT_EQ(trim("\u3000"), "");
     EXPECT_EQ(words(" Le\u00A0Mans \t24h"), (std::vector<std::string_view>{"Le", "Mans", "24h"}));
+    EXPECT_EQ(first_characters("Österreich", 1), "Ö");
     EXPECT_EQ(capitalised("österreich Ring"), "Österreich Ring");
     EXPECT_TRUE(starts_with_capital("Österreich") && !starts_with_capital("24h") && !starts_with_capital(""));
     EXPECT_EQ(split("a,,b", ','), (std::vector<std::string_view>{"a", "", "b"}));

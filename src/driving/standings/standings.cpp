@@ -1,5 +1,7 @@
 #include "driving/standings/standings.h"
 
+#include "base/sort_large.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -123,7 +125,7 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
         if (!car.gap_to_player_seconds)
             car.gap_to_player_seconds = estimated_gap(car, laps, track_length, frame.opponents);
     }
-    std::ranges::stable_sort(standings.opponents, is_before);
+    sort_large(standings.opponents, is_before);
     find_neighbours(standings);
     return standings;
 }

@@ -22,7 +22,7 @@ private:
         double time = 0;
         double driven = 0;  // laps since the trail began
     };
-    std::deque<Point> points_;
+    std::deque<Point> points_;  // each further than the one before
     Point latest_;
     Point moved_;  // when it last came some metres further
     float place_ = 0;

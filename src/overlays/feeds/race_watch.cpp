@@ -1,6 +1,7 @@
 #include "overlays/feeds/race_watch.h"
 
 #include "base/numbers.h"
+#include "base/sort_large.h"
 #include "base/statistics.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -10,6 +11,9 @@
 namespace overlays {
 namespace {
 
+constexpr float least_lead = 0.5F;  // laps that a car is ahead of one that it is about to lap
+
+float laps_driven(const Car& car) { return static_cast<float>(car.lap_number) + car.lap_distance; }
 bool is_home(const Car& car) { return car.has_finished == true; }
 
 // As they have finished
@@ -24,11 +28,9 @@ bool is_about_to_lap(const Car& faster, const Car& slower) {
     constexpr float within_ms = 1500;
     if (faster.race_position >= slower.race_position || is_home(faster)) return false;
     const float apart = slower.lap_distance - faster.lap_distance;
-    const float laps_ahead =
-        static_cast<float>(faster.lap_number) - static_cast<float>(slower.lap_number) - apart;
     const auto lap_ms = plausible(faster.last_lap_time_ms);
-    return laps_ahead > 0.5F && lap_ms && is_on_track(faster) && is_on_track(slower)
-           && (apart - std::floor(apart)) * static_cast<float>(*lap_ms) <= within_ms;
+    return laps_driven(faster) - laps_driven(slower) > least_lead && lap_ms && is_on_track(faster)
+           && is_on_track(slower) && (apart - std::floor(apart)) * static_cast<float>(*lap_ms) <= within_ms;
 }
 
 }
@@ -50,9 +52,12 @@ std::string_view GapTrendWindows::battle_gap_trend(std::int32_t focused, std::in
 void BlueFlags::step(const Field& field) {
     std::set<std::int32_t> found;
     confirmed_.clear();
+    float farthest = 0;
+    for (const Car& car : field.cars) farthest = std::max(farthest, laps_driven(car));
     for (const Car& car : field.cars) {
         const auto laps_it = [&](const Car& other) { return is_about_to_lap(other, car); };
-        if (field.on_best_laps || std::ranges::none_of(field.cars, laps_it)) continue;
+        const bool is_safe = field.on_best_laps || farthest - laps_driven(car) <= least_lead;
+        if (is_safe || std::ranges::none_of(field.cars, laps_it)) continue;
         found.insert(car.id);
         if (found_.contains(car.id)) confirmed_.insert(car.id);
     }
@@ -86,7 +91,7 @@ void FinishTracker::share_places(Field& field) const {
         while (has_place(next)) ++next;
         car.race_position = next++;
     }
-    std::ranges::stable_sort(field.cars, {}, &Car::race_position);
+    sort_large(field.cars, {}, &Car::race_position);
 }
 
 void FinishTracker::note(const Car& car, bool is_alone, bool gaps_are_wrong, Instant now) {
@@ -148,7 +153,7 @@ void FinishTracker::keep_result(Field& field) const {
         car.speed.reset();
         if (own) car.gap_to_player_seconds = seconds_ahead(*home, *own);
     }
-    if (!gone.empty()) std::ranges::stable_sort(field.cars, {}, &Car::race_position);
+    if (!gone.empty()) sort_large(field.cars, {}, &Car::race_position);
 }
 
 void FinishTracker::step(Field& field, Instant now) {

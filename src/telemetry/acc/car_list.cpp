@@ -74,6 +74,7 @@ void SessionCars::merge(const std::vector<const broadcasting::Car*>& active,
         if (newest - heard->arrived > longest_silence) continue;
         SessionCar& car = cars_[heard->car_index];
         car.is_active = true;
+        if (car.entry && car.arrived == heard->arrived) continue;  // nothing new of it
         if (car.last_heard == 0) car.is_seen_late = heard->laps > 0;
         car.last_heard = ++heard_;
         static_cast<broadcasting::Car&>(car) = *heard;

@@ -29,6 +29,8 @@ struct Ranking {
 [[nodiscard]] Ranking official_order(const CarTable<SessionCar>& cars);
 // By the distance driven
 [[nodiscard]] Ranking acc_race_order(const CarTable<SessionCar>& cars);
+// What it would be in that order
+[[nodiscard]] std::int32_t place_on_the_road(const Runner& runner, const Ranking& ranking);
 
 // Seconds, as seen from one car
 struct PlayerGaps {

@@ -214,6 +214,7 @@ Result<> Client::request_instant_replay(float start_ms, float duration_ms, std::
 
 std::vector<const Car*> Client::active_cars() const {
     std::vector<const Car*> active;
+    active.reserve(heard_.cars.size());
     const Instant now = clock_->now();
     for (const Car& car : heard_.cars)
         if (now - car.arrived < seconds(5) && car.location != Location::none && car.position != 0)
