@@ -30,24 +30,24 @@ void add_member(std::string& object, std::string_view name, std::string_view jso
 // The feeds of one tick, each made when it is first asked for.
 class Builder::Feeds {
 public:
-    Feeds(const Moment& now, const Memory& memory) : now_(now), memory_(memory), made_(feed_table().size()) {}
+    Feeds(const Moment& now, const Memory& memory) : now_(now), memory_(memory) {}
 
-    const std::string& json(const Feed& feed) {
-        std::string& made = made_[static_cast<std::size_t>(&feed - feed_table().data())];
-        if (made.empty()) made = feed.json(now_, memory_);
+    const std::string& json(Feed::Json* feed) {
+        std::string& made = made_[feed];
+        if (made.empty()) made = feed(now_, memory_);
         return made;
     }
 
     std::string all() {
         std::string object;
-        for (const Feed& feed : feed_table()) add_member(object, feed.name, json(feed));
+        for (const Feed& feed : feed_table()) add_member(object, feed.name, json(feed.json));
         return object + "}";
     }
 
 private:
     const Moment& now_;
     const Memory& memory_;
-    std::vector<std::string> made_;
+    std::map<Feed::Json*, std::string> made_;
 };
 
 telemetry::Step Builder::step() {
@@ -145,7 +145,7 @@ void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, 
         const std::uint32_t every = alone ? std::max(windows_every, tick.divisors.input_traces)
                                           : windows_every * tick.divisors.overlays * feed.pace;
         if (!is_due(tick.tick, every) || std::ranges::count(overlay.feeds, feed.name) == 0) continue;
-        const std::string& json = feeds.json(feed);
+        const std::string& json = feeds.json(feed.drawn);
         if (alone)
             send_news(overlay, feed.own_event, json, tick.at);
         else

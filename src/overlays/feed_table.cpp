@@ -2,6 +2,7 @@
 
 #include "base/record/json.h"
 #include "overlays/events.h"
+#include "overlays/feeds/drawn.h"
 #include "overlays/feeds/session.h"
 #include "overlays/feeds/setup_engineer.h"
 #include "overlays/feeds/standings.h"
@@ -23,8 +24,17 @@ auto call(Now now, [[maybe_unused]] Kept kept) {
 template <auto build>
 constexpr Feed feed(std::string_view name, std::string_view own_event = {}) {
     using Data = std::invoke_result_t<decltype(call<build>), Now, Kept>;
-    return {name, &records::type_of<Data>, [](Now now, Kept kept) { return to_json(call<build>(now, kept)); },
-            own_event};
+    Feed::Json* const json = [](Now now, Kept kept) { return to_json(call<build>(now, kept)); };
+    if constexpr (requires(Data data) { keep_what_is_drawn(*data); })
+        return {name, &records::type_of<Data>, json,
+                [](Now now, Kept kept) {
+                    Data data = call<build>(now, kept);
+                    if (data) keep_what_is_drawn(*data);
+                    return to_json(data);
+                },
+                own_event};
+    else
+        return {name, &records::type_of<Data>, json, json, own_event};
 }
 
 // For figures that are read, not followed: four times a second.

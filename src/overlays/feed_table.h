@@ -39,7 +39,9 @@ struct Memory {
 struct Feed {
     std::string_view name;
     const records::Type* type;
-    std::string (*json)(const Moment&, const Memory&);  // "null" without data
+    using Json = std::string(const Moment&, const Memory&);  // "null" without data
+    Json* json;
+    Json* drawn;                      // the same for a window, see feeds/drawn.h
     std::string_view own_event = {};  // a trace comes to the windows by itself, at its own pace
     std::uint32_t pace = 1;           // to the windows, with every so many-th of their updates
 };

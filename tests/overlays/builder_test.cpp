@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <set>
 
 namespace overlays {
@@ -46,6 +47,42 @@ TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
     EXPECT_EQ(sent, all) << "nothing has changed";
     run(4);
     EXPECT_EQ(sent.size(), 5U) << "a sign of life";
+}
+
+TEST_F(Feeds, a_window_hears_only_of_what_it_draws) {
+    visible.set({find_overlay("standings"), find_overlay("input_trace")});
+    frame.opponents.player_position = 30;
+    for (std::int32_t place = 1; place <= 60; ++place)
+        if (place != 30) add_car(place, place).gap_to_player_seconds = static_cast<float>(30 - place) * 1.01F;
+    const auto heard = [&](const std::string& of) {
+        const auto last = std::ranges::find_if(sent | std::views::reverse,
+                                               [&](const auto& text) { return text.starts_with(of); });
+        return last->substr(of.size());
+    };
+    run(800);
+    const auto rows = from_json<std::map<std::string, StandingsData>>(heard("standings overlay-data-update "))
+                          ->at("standings")
+                          .rows;
+    ASSERT_EQ(rows.size(), 7U);
+    EXPECT_TRUE(rows[3].focused);
+    EXPECT_EQ(rows[0].position, 27);
+    EXPECT_EQ(feed<StandingsData>("standings")->rows.size(), 60U) << "the stream has all of them";
+
+    const std::string before = heard("standings ");
+    cars()[28].gap_to_player_seconds = 1.02F;
+    cars()[50].gap_to_player_seconds = -50;
+    run(8);
+    EXPECT_EQ(heard("standings "), before) << "it would draw the same";
+
+    for (int i = 1; i < 60; ++i) {
+        frame.throttle = static_cast<float>(i) / 60;
+        run(2);
+        const InputTraceData all = *feed<InputTraceData>("input_trace");
+        const auto latest = from_json<InputTraceData>(heard("input_trace input-trace-update ")).value();
+        ASSERT_EQ(latest.end, all.end);
+        ASSERT_TRUE(latest.throttle.size() == 15 || latest.throttle.size() == 150);
+        ASSERT_TRUE(std::equal(latest.throttle.rbegin(), latest.throttle.rend(), all.throttle.rbegin()));
+    }
 }
 
 TEST_F(Feeds, slip_is_none_at_walking_pace_and_goes_where_the_game_does_not_tell_it) {

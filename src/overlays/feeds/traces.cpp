@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace overlays {
 namespace {
@@ -32,6 +33,10 @@ float drawn(float value) { return std::isfinite(value) ? std::round(value * 100)
 
 }
 
+bool is_flat(const std::vector<float>& series) {
+    return std::ranges::adjacent_find(series, std::not_equal_to()) == series.end();
+}
+
 float Traces::balance(const telemetry::TelemetryData& frame, const telemetry::Wheels& slip) {
     constexpr std::size_t remembered = 600;
     if (track_ != frame.track) {
@@ -58,6 +63,9 @@ void Traces::step(const telemetry::TelemetryData& frame) {
     append(oversteer.balance, drawn(balance(frame, slip)));
     append(oversteer.front_slip, {drawn(slip[0]), drawn(slip[1])});
     append(oversteer.rear_slip, {drawn(slip[2]), drawn(slip[3])});
+    const bool steers = !is_flat(input.steering);
+    input.end += steers || !is_flat(input.throttle) || !is_flat(input.brake);
+    oversteer.end += steers || !is_flat(oversteer.balance);
 }
 
 void Radar::step(const telemetry::TelemetryData& frame) {

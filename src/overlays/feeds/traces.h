@@ -7,22 +7,24 @@
 namespace overlays {
 
 struct InputTraceData {
+    std::uint32_t end = 0;                                 // how many there have been, until the car stands
     std::vector<float> throttle, brake, clutch, steering;  // oldest first; steering in degrees
 };
 constexpr auto description(Of<InputTraceData>) {
     using R = InputTraceData;
-    return record("InputTraceData", field<&R::throttle>(), field<&R::brake>(), field<&R::clutch>(),
+    return record("InputTraceData", field<&R::end>(), field<&R::throttle>(), field<&R::brake>(), field<&R::clutch>(),
                   field<&R::steering>());
 }
 
 struct OversteerTraceData {
+    std::uint32_t end = 0;  // as above
     std::vector<float> steering, g_lat;
     std::vector<float> balance;                               // -1 understeer to 1 oversteer
     std::vector<std::array<float, 2>> front_slip, rear_slip;  // left, right
 };
 constexpr auto description(Of<OversteerTraceData>) {
     using R = OversteerTraceData;
-    return record("OversteerTraceData", field<&R::steering>(), field<&R::g_lat>(), field<&R::balance>(),
+    return record("OversteerTraceData", field<&R::end>(), field<&R::steering>(), field<&R::g_lat>(), field<&R::balance>(),
                   field<&R::front_slip>(), field<&R::rear_slip>());
 }
 
@@ -42,6 +44,9 @@ constexpr auto description(Of<ProximityRadarData>) {
     using R = ProximityRadarData;
     return record("ProximityRadarData", field<&R::cars>());
 }
+
+// All its samples are the same: the next one changes nothing.
+[[nodiscard]] bool is_flat(const std::vector<float>& series);
 
 class Traces {
 public:

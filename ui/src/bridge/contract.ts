@@ -934,6 +934,7 @@ export interface ImprovementStatsInfo {
   avg_improvement_per_session: number;
 }
 export interface InputTraceData {
+  end: number;
   throttle: number[];
   brake: number[];
   clutch: number[];
@@ -1313,6 +1314,7 @@ export interface OverlaysConfig {
   driver_bar: OverlayConfig;
 }
 export interface OversteerTraceData {
+  end: number;
   steering: number[];
   g_lat: number[];
   balance: number[];

@@ -4,12 +4,13 @@ import "../look/tokens.css";
 import { mount } from "svelte";
 
 import { reportFaults } from "../bridge/faults";
-import type { OverlayLook } from "../bridge/contract";
+import type { InputTraceData, OverlayLook, OversteerTraceData } from "../bridge/contract";
 import { listen, program } from "../bridge/program";
 import type { OverlayKey } from "./all";
 import Frame from "./Frame.svelte";
 import type { Feeds } from "./kit";
 import type { Source } from "./source";
+import { continued } from "./trace";
 
 // The page of an overlay's window: /overlay/fuel
 const key = location.pathname.split("/")[2] as OverlayKey;
@@ -43,11 +44,13 @@ function see(look: OverlayLook): OverlayLook {
 
 const source: Source = {
   async listen(to) {
+    let input: InputTraceData | null = null;
+    let balance: OversteerTraceData | null = null;
     const askForLook = () => program.get_overlay_look().then((look) => to.look(see(look)));
     await Promise.all([
       listen("overlay-data-update", (feeds) => to.feeds(feeds as Feeds)),
-      listen("input-trace-update", (input_trace) => to.feeds({ input_trace } as Feeds)),
-      listen("oversteer-trace-update", (oversteer_trace) => to.feeds({ oversteer_trace } as Feeds)),
+      listen("input-trace-update", (news) => to.feeds({ input_trace: (input = continued(input, news as typeof input)) })),
+      listen("oversteer-trace-update", (news) => to.feeds({ oversteer_trace: (balance = continued(balance, news as typeof balance)) })),
       listen("proximity-radar-update", (proximity_radar) => to.feeds({ proximity_radar } as Feeds)),
       listen("session-changed", (change) => change.new_session && to.newSession()),
       listen("overlay-settings-update", askForLook),
