@@ -67,6 +67,7 @@ std::string_view trim(std::string_view text) {
 
 std::vector<std::string_view> words(std::string_view text) {
     std::vector<std::string_view> found;
+    found.reserve(4);  // most texts are names
     text.remove_prefix(white_space_at_start(text));
     while (!text.empty()) {
         std::size_t end = 0;

@@ -109,6 +109,7 @@ CarPositions::CarPositions(const Page& graphics) : player_(graphics[graphics::pl
     const auto indices = graphics[graphics::car_indices];
     const auto active = static_cast<std::size_t>(
         std::clamp<std::int32_t>(graphics[graphics::active_cars], 0, graphics::most_cars));
+    cars_.reserve(active);
     for (std::size_t slot = 0; slot < active; ++slot)
         if (positions[slot] != Vec3{}) cars_.emplace_back(indices[slot], positions[slot]);
     std::ranges::stable_sort(cars_, {}, &std::pair<std::int32_t, Vec3>::first);

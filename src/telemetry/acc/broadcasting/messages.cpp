@@ -39,6 +39,7 @@ public:
     template <class Read>
     auto list(std::size_t count, Read read) {
         std::vector<decltype(read(*this))> items;
+        items.reserve(std::min(count, bytes_.size() - position_));
         while (items.size() < count && !cut_off_) items.push_back(read(*this));
         return items;
     }
