@@ -75,6 +75,7 @@ def run_google_test(binary, shard, shards):
                 environment["GTEST_FILTER"] = "*Together*"
         if binary.suffix == ".exe":
             screen += ["python3", ROOT / "tests/program/under_wine.py"] if on_a_screen else [ROOT / "tools/under_wine"]
+            screen = ["timeout", "900", *screen]  # Wine may hang
             environment["GTEST_FILTER"] = "-" + ":".join(left_out_under_wine())
             environment["GTEST_OUTPUT"] = f"json:Z:{report}"
         done = subprocess.run([ROOT / "tools/isolated", *screen, binary], cwd=ROOT, env=environment, text=True, errors="replace",
