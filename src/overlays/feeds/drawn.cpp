@@ -35,7 +35,8 @@ void keep_what_is_drawn(StandingsData& data) {
 }
 
 void keep_what_is_drawn(LiveDeltaData& data) {
-    data.delta_ms = static_cast<std::int32_t>(std::lround(in_steps(static_cast<float>(data.delta_ms) / 1000, 100) * 1000));
+    data.delta_ms = static_cast<std::int32_t>(
+        std::lround(in_steps(static_cast<float>(data.delta_ms) / 1000, 100) * 1000));
     data.current_lap_ms = 0;
     for (DeltaPoint& point : data.points) point.y = in_steps(point.y, 100);
 }

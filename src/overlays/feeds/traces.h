@@ -12,8 +12,8 @@ struct InputTraceData {
 };
 constexpr auto description(Of<InputTraceData>) {
     using R = InputTraceData;
-    return record("InputTraceData", field<&R::end>(), field<&R::throttle>(), field<&R::brake>(), field<&R::clutch>(),
-                  field<&R::steering>());
+    return record("InputTraceData", field<&R::end>(), field<&R::throttle>(), field<&R::brake>(),
+                  field<&R::clutch>(), field<&R::steering>());
 }
 
 struct OversteerTraceData {
@@ -24,8 +24,8 @@ struct OversteerTraceData {
 };
 constexpr auto description(Of<OversteerTraceData>) {
     using R = OversteerTraceData;
-    return record("OversteerTraceData", field<&R::end>(), field<&R::steering>(), field<&R::g_lat>(), field<&R::balance>(),
-                  field<&R::front_slip>(), field<&R::rear_slip>());
+    return record("OversteerTraceData", field<&R::end>(), field<&R::steering>(), field<&R::g_lat>(),
+                  field<&R::balance>(), field<&R::front_slip>(), field<&R::rear_slip>());
 }
 
 struct RadarCar {
