@@ -74,6 +74,7 @@ TEST_F(Feeds, a_window_hears_only_of_what_it_draws) {
     run(8);
     EXPECT_EQ(heard("standings "), before) << "it would draw the same";
 
+    EXPECT_GE(feed<InputTraceData>("input_trace")->end, 150U) << "a new one has less";
     for (int i = 1; i < 60; ++i) {
         frame.throttle = static_cast<float>(i) / 60;
         run(2);

@@ -9,9 +9,10 @@
 namespace overlays {
 namespace {
 
+constexpr std::size_t most_samples = 150;
+
 template <class T>
 void append(std::vector<T>& series, const T& sample) {
-    constexpr std::size_t most_samples = 150;
     if (series.size() == most_samples) series.erase(series.begin());
     series.push_back(sample);
 }
@@ -51,6 +52,8 @@ float Traces::balance(const telemetry::TelemetryData& frame, const telemetry::Wh
 }
 
 void Traces::step(const telemetry::TelemetryData& frame) {
+    // Until then every sample counts: by its lower count a page knows a new session's trace.
+    const bool grows = input.steering.size() < most_samples;
     append(input.throttle, drawn(frame.throttle));
     append(input.brake, drawn(frame.brake));
     append(input.clutch, drawn(frame.clutch));
@@ -63,9 +66,9 @@ void Traces::step(const telemetry::TelemetryData& frame) {
     append(oversteer.balance, drawn(balance(frame, slip)));
     append(oversteer.front_slip, {drawn(slip[0]), drawn(slip[1])});
     append(oversteer.rear_slip, {drawn(slip[2]), drawn(slip[3])});
-    const bool steers = !is_flat(input.steering);
-    input.end += steers || !is_flat(input.throttle) || !is_flat(input.brake);
-    oversteer.end += steers || !is_flat(oversteer.balance);
+    const bool changes = grows || !is_flat(input.steering);
+    input.end += changes || !is_flat(input.throttle) || !is_flat(input.brake);
+    oversteer.end += changes || !is_flat(oversteer.balance);
 }
 
 void Radar::step(const telemetry::TelemetryData& frame) {

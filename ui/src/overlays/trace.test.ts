@@ -11,6 +11,7 @@ test("a trace goes on with what is new of each message", () => {
   expect(continued(drawn, upTo(160, 15))).toEqual(drawn);
   expect(continued(drawn, upTo(300, 15)), "the page has slept").toEqual(upTo(300, 15));
   expect(continued(upTo(300, 15), upTo(302, 150)), "all of them").toEqual(upTo(302, 150));
+  expect(continued(upTo(300, 15), upTo(302, 15)), "it grows until then").toEqual(upTo(302, 17));
   expect(continued(drawn, upTo(2, 2)), "another session").toEqual(upTo(2, 2));
   expect(continued(drawn, null)).toBeNull();
 });
