@@ -42,9 +42,11 @@ void keep_what_is_drawn(LiveDeltaData& data) {
 }
 
 void keep_what_is_drawn(FuelData& data) {
+    // An odd part of a tenth: rounded to tenths on the screen, it shows the same digit as before.
+    constexpr float steps = 30;
     for (auto* amount : {&data.litres, &data.needed})
-        if (*amount) *amount = in_steps(**amount, 20);
-    data.laps_left = in_steps(data.laps_left, 20);
+        if (*amount) *amount = in_steps(**amount, steps);
+    data.laps_left = in_steps(data.laps_left, steps);
 }
 
 void keep_what_is_drawn(InputTraceData& data) {
