@@ -53,7 +53,7 @@ struct GpuAcceleration {
 [[nodiscard]] SystemRequirements language_model_requirements(std::uint32_t cores,
                                                              const platform::Memory& memory,
                                                              GpuAcceleration gpu);
-// Measures anew each time, which takes up to seconds.
+// Measures processor and memory anew each time.
 [[nodiscard]] SystemRequirements probe_system_requirements(const Adapters& listed);
 
 }
