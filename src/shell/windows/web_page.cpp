@@ -158,7 +158,7 @@ void WebPage::serve() {
 void WebPage::hear() {
     EventRegistrationToken token;
     view_->add_ContentLoading(callback<ICoreWebView2ContentLoadingEventHandler>([this](auto*, auto*) {
-                                  bridge_.page_left();
+                                  settings_.left();
                               }).Get(),
                               &token);
     view_->add_NavigationCompleted(
