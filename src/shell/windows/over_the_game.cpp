@@ -77,15 +77,18 @@ bool draws_page_itself() { return chosen_way().draws_page_itself; }
 
 HWINEVENTHOOK keep_overlays_above() {
     const auto raise = [](HWINEVENTHOOK, DWORD, HWND, LONG, LONG, DWORD, DWORD) {
+        HWND lowest = HWND_TOPMOST;  // from top to bottom, each below the one before: they keep their order
         EnumThreadWindows(
             GetCurrentThreadId(),
-            [](HWND window, LPARAM) -> BOOL {
+            [](HWND window, LPARAM above) -> BOOL {
                 const auto style = static_cast<DWORD>(GetWindowLongPtrW(window, GWL_EXSTYLE));
-                if (IsWindowVisible(window) && (style & above_all) == above_all)
-                    SetWindowPos(window, HWND_TOPMOST, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+                if (!IsWindowVisible(window) || (style & above_all) != above_all) return TRUE;
+                HWND& last = *reinterpret_cast<HWND*>(above);
+                SetWindowPos(window, last, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+                last = window;
                 return TRUE;
             },
-            0);
+            reinterpret_cast<LPARAM>(&lowest));
     };
     return SetWinEventHook(EVENT_SYSTEM_FOREGROUND, EVENT_SYSTEM_FOREGROUND, nullptr, raise, 0, 0,
                            WINEVENT_OUTOFCONTEXT);
