@@ -4,6 +4,7 @@
 #include "platform/folders.h"
 #include "shell/message_box.h"
 #include "shell/shell.h"
+#include "shell/window_thread.h"
 #include "shell/windows/image.h"
 #include "shell/windows/over_the_game.h"
 #include "shell/windows/window.h"
@@ -132,11 +133,14 @@ void Win32Desktop::start_web_view() {
 void Win32Desktop::web_view_started(HRESULT outcome, ICoreWebView2Environment* started) {
     web_view_ = started;
     if (started) {
+        has_started_ = true;
         for (const auto& use : std::exchange(waiting_, {})) use(*started);
         return;
     }
     const std::string reason = platform::system_words(static_cast<unsigned long>(outcome));
     log_error("[STARTUP] WebView2 does not start: {} ({:#x})", reason, static_cast<unsigned long>(outcome));
+    if (has_started_)  // it is there, and a driver keeps his coach meanwhile
+        return on_window_thread([this] { start_web_view(); }, std::chrono::seconds(5));
     show_error_box(fmt::format("{} cannot show its pages", settings_.name),
                    fmt::format("{}\n\n{}", reason, what_to_install(settings_.name)));
     if (settings_.exit) settings_.exit();

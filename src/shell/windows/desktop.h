@@ -31,6 +31,7 @@ private:
     const ShellSettings& settings_;
     platform::Com com_;
     ComPtr<ICoreWebView2Environment> web_view_;
+    bool has_started_ = false;
     std::vector<std::function<void(ICoreWebView2Environment&)>> waiting_;
     HWINEVENTHOOK foreground_changes_;
     HICON small_icon_ = nullptr, large_icon_ = nullptr;

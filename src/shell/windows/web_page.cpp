@@ -57,16 +57,17 @@ void WebPage::create() {
         if (life.expired()) return;
         web_view_ = &web_view_program;
         if (settings_.composed) return create_composed(life);
-        web_view_->CreateCoreWebView2Controller(
-            window_, callback<ICoreWebView2CreateCoreWebView2ControllerCompletedHandler>(
-                         [this, life](HRESULT outcome, ICoreWebView2Controller* made) {
-                             if (life.expired()) return made ? void(made->Close()) : void();
-                             if (made) return use(made);
-                             log_warning("[WINDOW] No page for {} yet: {:#x}", settings_.name,
-                                         static_cast<unsigned long>(outcome));
-                             create_again_soon();
-                         })
-                         .Get());
+        const auto take = [this, life](HRESULT outcome, ICoreWebView2Controller* made) {
+            if (life.expired()) return made ? void(made->Close()) : void();
+            if (made) return use(made);
+            log_warning("[WINDOW] No page for {} yet: {:#x}", settings_.name,
+                        static_cast<unsigned long>(outcome));
+            desktop_.web_view_ended(web_view_.Get());  // nobody tells so who has no page there yet
+            create_again_soon();
+        };
+        const HRESULT begun = web_view_->CreateCoreWebView2Controller(
+            window_, callback<ICoreWebView2CreateCoreWebView2ControllerCompletedHandler>(take).Get());
+        if (FAILED(begun)) take(begun, nullptr);
     });
 }
 
@@ -157,10 +158,9 @@ void WebPage::serve() {
 
 void WebPage::hear() {
     EventRegistrationToken token;
-    view_->add_ContentLoading(callback<ICoreWebView2ContentLoadingEventHandler>([this](auto*, auto*) {
-                                  settings_.left();
-                              }).Get(),
-                              &token);
+    view_->add_ContentLoading(
+        callback<ICoreWebView2ContentLoadingEventHandler>([this](auto*, auto*) { settings_.left(); }).Get(),
+        &token);
     view_->add_NavigationCompleted(
         callback<ICoreWebView2NavigationCompletedEventHandler>([this](auto*, auto*) {
             loading_ = false;
@@ -255,6 +255,7 @@ void WebPage::failed(COREWEBVIEW2_PROCESS_FAILED_KIND kind) {
     if (!all_ended && kind != COREWEBVIEW2_PROCESS_FAILED_KIND_RENDER_PROCESS_EXITED)
         return;  // one that the web view starts again by itself
     log_warning("[WINDOW] The page of {} ended unexpectedly, loading it again", settings_.name);
+    ++ends_;
     loading_ = true;
     if (all_ended) {
         controller_.Reset();
@@ -296,7 +297,20 @@ void WebPage::set_zoom(double factor) {
 }
 
 void WebPage::end_process() {
-    if (view_) view_->CallDevToolsProtocolMethod(L"Page.crash", L"{}", nullptr);
+    if (!view_) return;
+    view_->CallDevToolsProtocolMethod(L"Page.crash", L"{}", nullptr);
+    // A page may hang so that it does not even hear this. Then its process ends with the last page in it.
+    on_window_thread(
+        [this, life = std::weak_ptr(life_), ends = ends_] {
+            if (life.expired() || ends != ends_ || !controller_) return;
+            ++ends_;
+            if (settings_.crashed) return settings_.crashed();
+            controller_->Close();
+            controller_.Reset();
+            view_.Reset();
+            create();
+        },
+        std::chrono::seconds(3));
 }
 
 }

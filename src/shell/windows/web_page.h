@@ -69,6 +69,7 @@ private:
     ComPtr<ICoreWebView2> view_;
     bool loading_ = true, in_sight_ = false;
     double zoom_ = 1;
+    unsigned ends_ = 0;                                      // of its process, so far
     std::shared_ptr<void> life_ = std::make_shared<char>();  // for answers that come when the page has gone
 };
 
