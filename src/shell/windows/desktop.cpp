@@ -40,7 +40,10 @@ public:
         return give(L"--process-per-site --disable-features=CalculateNativeWinOcclusion", text);
     }
     HRESULT get_TargetCompatibleBrowserVersion(LPWSTR* text) override { return give(oldest_web_view, text); }
-    HRESULT get_Language(LPWSTR* text) override { return give(L"", text); }
+    HRESULT get_Language(LPWSTR* text) override {
+        *text = nullptr;  // that of the system
+        return S_OK;
+    }
     HRESULT get_AllowSingleSignOnUsingOSPrimaryAccount(BOOL* allowed) override {
         *allowed = FALSE;
         return S_OK;
