@@ -86,6 +86,8 @@ Win32Desktop::Win32Desktop(const ShellSettings& settings)
     } else {
         log_info("[STARTUP] Failed to load window icon: {}", picture.error().text);
     }
+    // What a page shows before it has been given a ground: nothing, in place of a white flash over the game.
+    SetEnvironmentVariableW(L"WEBVIEW2_DEFAULT_BACKGROUND_COLOR", L"00FFFFFF");
     start_web_view();
 }
 
