@@ -249,6 +249,28 @@ TEST_F(Result, keeps_who_is_home_also_when_he_has_left) {
     for (const TimingTowerEntry& row : tower.entries) EXPECT_TRUE(ids.insert(row.id).second) << row.name;
 }
 
+TEST_F(Result, counts_laps_down_also_where_the_winners_place_stays_empty) {
+    for (const std::int32_t id : {1, 2, 3}) {
+        Car& car = add_car(id, id);
+        car.lap_number = id == 3 ? 9 : 10;
+        car.has_finished = false;
+    }
+    run();
+    cars()[0].lap_number = 11;
+    cross_line(1);
+    run(100);
+    cars().erase(cars().begin());
+    for (Car& car : cars()) {
+        ++car.lap_number;
+        car.has_finished = true;
+    }
+    run();
+    const TimingTowerData tower = *feed<TimingTowerData>("timing_tower");
+    ASSERT_EQ(tower.entries.size(), 3U);
+    EXPECT_EQ(tower.entries[1].laps_behind, 0);
+    EXPECT_EQ(tower.entries[2].laps_behind, 1);
+}
+
 TEST_F(Result, of_a_race_that_nobody_has_seen_makes_no_winner) {
     add_car(2, 2).has_finished = true;  // the first has left
     add_car(3, 3).has_finished = false;

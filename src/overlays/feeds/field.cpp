@@ -163,7 +163,7 @@ void measure_next(Field& field, std::optional<float> gap_to_behind) {
 // he drives behind the flag counts no more.
 void count_laps_down(Field& field, const std::vector<Car>& finished) {
     const Car* leader = field.at(1);
-    if (!leader) return;
+    if (!leader && (field.is_result || finished.empty())) return;  // else the winner has left
     const auto progress = [](const Car& car) { return car.lap_number + double{car.lap_distance}; };
     const auto laps_down = [&](const Car& car) {
         if (field.is_result) return double(leader->lap_number) - car.lap_number;
