@@ -74,7 +74,8 @@ Result<Collection::Installed> Collection::install(const Path& liveries, const Re
                                                   std::string_view bundle, const Origin& origin) {
     const std::lock_guard alone(folder_);
     clear_leftovers(liveries);
-    const auto known = TRY(parts.reader.with(database::list_installed_liveries));
+    const auto known = parts.reader.with(database::list_installed_liveries)
+                           .value_or(std::vector<database::InstalledLivery>());
     const bool is_recorded =
         std::ranges::count(known, livery.livery_uuid, &database::InstalledLivery::livery_uuid) > 0;
     const Path folder = TRY(install_livery_bundle(liveries, livery, bundle, is_recorded));
