@@ -202,7 +202,7 @@ class LanguageModel(unittest.TestCase):
     def test_no_thread_stays_slow_for_a_user_who_may_not_raise_its_priority(self):
         program = Program()
         if os.geteuid() == 0:
-            program.binary, program.arguments = "setpriv", ("--bounding-set=-sys_nice", program.binary)
+            program.run = ["setpriv", "--bounding-set=-sys_nice", *program.run]
         with program:
             install_language_model(program, "Push now.")
             program.command("update_config", updates={"ai_coach": {"force_cpu_mode": True}})
