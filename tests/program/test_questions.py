@@ -165,7 +165,7 @@ class Questions(unittest.TestCase):
                 program.script("shell.invoke('load_whisper_model')")
                 wait_for_load()
                 with program.logging("confirmed after debounce: false"), program.holding_f9(until="still loading"):
-                    wait_for_words(program, "Speech recognition isn't ready yet")
+                    wait_for_words(program, "I missed that: speech recognition is loading")
             wait_until(lambda: program.command("get_whisper_status") == {"loaded": True, "loading": False, "error": ""})
             self.assertNotIn("Listening for voice command", program.log())
             program.radio(FUEL)

@@ -1,7 +1,6 @@
-// What the installer asks before it installs anything
+// What the installer asks before it installs anything. `make` puts windows.h in front, which the others need.
 #include <msi.h>
 #include <msiquery.h>
-#include <windows.h>
 
 extern "C" __declspec(dllexport) UINT __stdcall require_avx2(MSIHANDLE installer) {
     __builtin_cpu_init();
