@@ -249,6 +249,42 @@ TEST_F(Result, keeps_who_is_home_also_when_he_has_left) {
     for (const TimingTowerEntry& row : tower.entries) EXPECT_TRUE(ids.insert(row.id).second) << row.name;
 }
 
+TEST_F(Result, takes_a_team_mate_in_the_winners_car_for_no_other_finisher) {
+    for (const std::int32_t id : {1, 2}) {
+        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
+        cars().back().has_finished = false;
+    }
+    run();
+    cross_line(1);
+    run(100);
+    cars()[0].name = "Team-mate";
+    cross_line(2);
+    run();
+    EXPECT_EQ(shown(), (std::vector<std::string>{"Team-mate +0.0", "Driver 2 +2.0"}));
+}
+
+TEST_F(Result, counts_laps_down_also_where_the_winners_place_stays_empty) {
+    for (const std::int32_t id : {1, 2, 3}) {
+        Car& car = add_car(id, id);
+        car.lap_number = id == 3 ? 9 : 10;
+        car.has_finished = false;
+    }
+    run();
+    cars()[0].lap_number = 11;
+    cross_line(1);
+    run(100);
+    cars().erase(cars().begin());
+    for (Car& car : cars()) {
+        ++car.lap_number;
+        car.has_finished = true;
+    }
+    run();
+    const TimingTowerData tower = *feed<TimingTowerData>("timing_tower");
+    ASSERT_EQ(tower.entries.size(), 3U);
+    EXPECT_EQ(tower.entries[1].laps_behind, 0);
+    EXPECT_EQ(tower.entries[2].laps_behind, 1);
+}
+
 TEST_F(Result, of_a_race_that_nobody_has_seen_makes_no_winner) {
     add_car(2, 2).has_finished = true;  // the first has left
     add_car(3, 3).has_finished = false;

@@ -163,7 +163,7 @@ void measure_next(Field& field, std::optional<float> gap_to_behind) {
 // he drives behind the flag counts no more.
 void count_laps_down(Field& field, const std::vector<Car>& finished) {
     const Car* leader = field.at(1);
-    if (!leader) return;
+    if (!leader && (field.is_result || finished.empty())) return;  // else the winner has left
     const auto progress = [](const Car& car) { return car.lap_number + double{car.lap_distance}; };
     const auto laps_down = [&](const Car& car) {
         if (field.is_result) return double(leader->lap_number) - car.lap_number;
@@ -260,8 +260,13 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
 }
 
 const Car* find_home(const std::vector<Car>& finished, const Car& car) {
+    // Another driver in the car that has finished with this number is a team-mate.
+    const auto is_team_mate = [&](const Car& home) {
+        return car.has_finished == true && home.car_number && home.car_number == car.car_number;
+    };
     const auto found = std::ranges::find_if(finished, [&](const Car& home) {
-        return home.id == car.id && (home.name == car.name || home.name.empty() || car.name.empty());
+        return home.id == car.id
+               && (home.name == car.name || home.name.empty() || car.name.empty() || is_team_mate(home));
     });
     return found == finished.end() ? nullptr : &*found;
 }
