@@ -92,7 +92,8 @@ class Commentary(Booth):
 
                 watch_until(lambda: self.calls("race_start"), "the start")
                 self.program.command("set_always_display_overlays", enabled=True)
-                watch_until(lambda: len(told("lap")) > 1 and towers[-1][0]["lap_distance"] > 0.8, "the last sector")
+                watch_until(lambda: len(told("lap")) > 1 and towers[-1][0]["lap_distance"] < 0.8, "the second lap")
+                watch_until(lambda: towers[-1][0]["lap_distance"] > 0.8, "the last sector")
                 game.tell("set speed_up 1")  # or all of them cross the line in one tick
                 first = watch_until(lambda: self.calls("finisher"), "the winner")[0]
                 self.assertEqual(first["car_index"], home()[0])
