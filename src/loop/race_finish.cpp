@@ -33,7 +33,7 @@ std::optional<std::int32_t> plausible_best_lap(const TelemetryData& frame) {
 RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator, Instant now) {
     if (!announced_) follow_position(frame, now);
     if (!pending_since_) {
-        const bool crossed = has_just_finished(frame, now);
+        const bool crossed = follow_flag(frame, now);
         if (spectator || announced_ || !crossed) return {};
         pending_since_ = now;
         log_info(
@@ -105,7 +105,7 @@ std::int32_t RaceFinish::field_size() const {
     return told_field_ > 0 ? std::max(told_field_, stable_position()) : 0;
 }
 
-bool RaceFinish::has_just_finished(const TelemetryData& frame, Instant now) {
+bool RaceFinish::follow_flag(const TelemetryData& frame, Instant now) {
     const bool is_home = frame.signs.has_finished.value_or(false);
     const bool was_home = std::exchange(was_home_, is_home);
     return is_home && !was_home && stable_position() >= 1 && race_started_at_

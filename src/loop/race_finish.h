@@ -42,7 +42,7 @@ private:
     void follow_position(const telemetry::TelemetryData& frame, Instant now);
     [[nodiscard]] std::int32_t stable_position() const;
     [[nodiscard]] std::int32_t field_size() const;
-    bool has_just_finished(const telemetry::TelemetryData& frame, Instant now);
+    bool follow_flag(const telemetry::TelemetryData& frame, Instant now);
 
     std::deque<Sample> samples_;  // of the last five seconds, and behind the flag of the last one
     std::int32_t told_field_ = 0;

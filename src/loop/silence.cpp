@@ -4,7 +4,7 @@ namespace loop {
 
 using namespace std::chrono_literals;
 
-bool Silence::is_pause(names::GameKind game, bool says_so, Instant now) {
+bool Silence::step(names::GameKind game, bool says_so, Instant now) {
     if (!since_) since_ = now;
     if (!says_so) return false;
     if (const auto runs = look_.take(); runs && *runs) {

@@ -18,7 +18,7 @@ public:
     Silence(BlockingPool& pool, IsRunning is_running) : pool_(pool), is_running_(std::move(is_running)) {}
 
     // In every silent tick: whether it is a pause. `says_so`: the game has not said that its session is over.
-    [[nodiscard]] bool is_pause(names::GameKind game, bool says_so, Instant now);
+    [[nodiscard]] bool step(names::GameKind game, bool says_so, Instant now);
     void end();  // a frame has come
 
 private:

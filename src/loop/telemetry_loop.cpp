@@ -350,7 +350,7 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
 void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
     if (slot->menu_context) steps_.call_all(&Step::in_menus, *slot->menu_context);
     ++no_frame_ticks_;
-    const bool is_paused = parts_.silence.is_pause(slot->game, slot->reader->is_paused(), now_);
+    const bool is_paused = parts_.silence.step(slot->game, slot->reader->is_paused(), now_);
     if (is_paused) story_.pause(now_);
     // Some load a session for a while, and then stand still until somebody drives.
     const bool was_there = had_frame_ || slot->has_lost_game;

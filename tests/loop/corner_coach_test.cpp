@@ -312,7 +312,7 @@ TEST_F(CornerCoach, a_level_that_is_off_silences_a_lesson_and_a_topic_ends_it) {
     EXPECT_THAT(outcomes(), ElementsAre("dropped"));
 }
 
-TEST_F(CornerCoach, a_push_lap_is_told_of_when_it_is_over) {
+TEST_F(CornerCoach, a_qualifying_lap_is_told_of_when_it_is_over) {
     begin(telemetry::session_type::qualifying);
     for (int lap = 0; lap < 3; ++lap) drive(early_lap);
     drive(best_lap);
@@ -322,7 +322,7 @@ TEST_F(CornerCoach, a_push_lap_is_told_of_when_it_is_over) {
     EXPECT_THAT(lines("loop_feedback"), IsEmpty());
 }
 
-TEST_F(CornerCoach, on_a_push_lap_each_advice_is_told_once_and_only_when_it_matters) {
+TEST_F(CornerCoach, on_a_qualifying_lap_each_advice_is_told_once_and_only_when_it_matters) {
     begin(telemetry::session_type::qualifying);
     for (int lap = 0; lap < 6; ++lap) drive({.brake_m = 580, .slow_m = 5});
     EXPECT_THAT(lines("loop_action"), IsEmpty()) << "for a tenth";

@@ -144,11 +144,11 @@ TEST_F(Stages, a_pause_lasts_as_long_as_the_game_runs) {
     bool runs = true;
     Silence silence(pool, [&](names::GameKind) { return runs; });
     const auto is_pause = [&](std::chrono::seconds after) {
-        (void)silence.is_pause(names::GameKind::F1, true, at(after));
+        (void)silence.step(names::GameKind::F1, true, at(after));
         pool.wait_until_idle();
-        return silence.is_pause(names::GameKind::F1, true, at(after) + tick);
+        return silence.step(names::GameKind::F1, true, at(after) + tick);
     };
-    EXPECT_FALSE(silence.is_pause(names::GameKind::F1, false, at(0s))) << "the game has said that it is over";
+    EXPECT_FALSE(silence.step(names::GameKind::F1, false, at(0s))) << "the game has said that it is over";
     EXPECT_TRUE(is_pause(1s));
     EXPECT_TRUE(is_pause(3600s));
     runs = false;
@@ -158,7 +158,7 @@ TEST_F(Stages, a_pause_lasts_as_long_as_the_game_runs) {
 
     Silence on_a_console(pool, [](names::GameKind) { return false; });
     for (const auto& [after, lasts] : {std::pair{0s, true}, {599s, true}, {601s, false}})
-        EXPECT_EQ(on_a_console.is_pause(names::GameKind::F1, true, at(after)), lasts);
+        EXPECT_EQ(on_a_console.step(names::GameKind::F1, true, at(after)), lasts);
 }
 
 TEST_F(Stages, attempts_get_rarer_and_quieter) {

@@ -81,7 +81,7 @@ bool has_to_rest(const LoopState& loop, const Advice& advice, std::uint64_t lap_
 // On a flying lap in qualifying a few hundredths are not worth a word.
 bool is_too_small(const LoopFocus& focus, const LoopTick& tick) {
     constexpr double worth_it_s = 0.2;
-    return tick.push_lap && !is_lesson(tick) && focus.last_reference_delta_s < worth_it_s;
+    return tick.qualifying_lap && !is_lesson(tick) && focus.last_reference_delta_s < worth_it_s;
 }
 
 std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner) {

@@ -112,7 +112,7 @@ bool is_in_way_of_lap_time(const LoopTick& tick, const CoachingMessage& line) {
 
 void find_places(const LoopState& loop, const LoopTick& tick, std::vector<CoachingMessage>& lines) {
     const auto stay = std::stable_partition(lines.begin(), lines.end(), [&](const CoachingMessage& line) {
-        return fits_before_corner(tick, line) && !(tick.push_lap && is_in_way_of_lap_time(tick, line));
+        return fits_before_corner(tick, line) && !(tick.qualifying_lap && is_in_way_of_lap_time(tick, line));
     });
     std::vector<CoachingMessage> others(std::make_move_iterator(stay), std::make_move_iterator(lines.end()));
     lines.erase(stay, lines.end());

@@ -17,9 +17,9 @@ struct LoopLap {
     bool untimed = false;
     bool no_feedback = false;  // through the pits, or out of them
     bool is_easy = false;      // he has taken it easy on the way, home or behind a safety car
-    bool push_lap_seen = false;
+    bool was_qualifying_lap = false;
     bool is_after_race = false;            // some games tell of the finish a moment behind the line
-    std::vector<CoachingMessage> results;  // of a push lap, held until it is over
+    std::vector<CoachingMessage> results;  // of a qualifying lap, held until it is over
     std::optional<std::pair<double, CoachingMessage>> summary;  // of a race lap: its largest change, in s
     std::set<std::string> told_of;                              // corners
     // As they were before its first pass, of which there may be none yet
@@ -81,7 +81,7 @@ struct LoopState {
 }
 // On a lap that counts he is no pupil: few words, and none twice.
 [[nodiscard]] inline bool is_lesson(const LoopTick& tick) {
-    return tick.queue.segment_loop.settings.coach_every_corner || (!is_racing(tick) && !tick.push_lap);
+    return tick.queue.segment_loop.settings.coach_every_corner || (!is_racing(tick) && !tick.qualifying_lap);
 }
 // Behind a slower car no pass can be compared with a free one; in a race nothing is.
 [[nodiscard]] inline bool is_held_up(const LoopTick& tick) { return tick.held_up && !is_racing(tick); }

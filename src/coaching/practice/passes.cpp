@@ -84,7 +84,7 @@ bool may_be_coached(const SegmentCause& cause, const CornerRecord& corner, const
 std::vector<CoachingMessage>* held_results(LoopRun& run, std::uint64_t pass_epoch, std::uint64_t lap_epoch) {
     if (const auto finished = run.finished_results.find(pass_epoch); finished != run.finished_results.end())
         return &finished->second;
-    return run.lap.push_lap_seen && pass_epoch == lap_epoch ? &run.lap.results : nullptr;
+    return run.lap.was_qualifying_lap && pass_epoch == lap_epoch ? &run.lap.results : nullptr;
 }
 
 std::optional<CoachingMessage> line_of(const Feedback& feedback, const JudgedPass& pass,
@@ -235,7 +235,8 @@ bool owes_result(const LoopState& loop, const LoopTick& tick, const CornerRecord
     const std::optional<OpenPass>& pass = corner.open_pass;
     if (!pass || !corner.focus || !corner.was_offered_for(pass->lap_epoch) || !corner.offered->heard)
         return false;
-    const bool is_held = loop.run.lap.push_lap_seen || loop.run.finished_results.contains(pass->lap_epoch);
+    const bool is_held =
+        loop.run.lap.was_qualifying_lap || loop.run.finished_results.contains(pass->lap_epoch);
     return !is_held && loop_verdict_threshold(corner, pass->times.seconds())
            && tick.topics.allows(record_kind_class(corner.focus->cause), "loop_feedback");
 }

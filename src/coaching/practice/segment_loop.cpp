@@ -97,7 +97,7 @@ bool cross_line(LoopState& loop, const LoopTick& tick, const TelemetryPoint& her
         trace.push_back({length_m, *crossed_at});
     time_passes(loop, tick);  // a corner may end at the line
     release_summary(run, tick);
-    if (run.lap.push_lap_seen) run.finished_results[loop.lap_epoch] = std::move(run.lap.results);
+    if (run.lap.was_qualifying_lap) run.finished_results[loop.lap_epoch] = std::move(run.lap.results);
 
     trace.clear();  // its memory serves the next lap
     run.lap = {
@@ -118,7 +118,7 @@ void follow_lap(LoopLap& lap, const LoopTick& tick, const TelemetryPoint& here) 
     }
     lap.no_feedback = lap.no_feedback || in_pits(tick);
     lap.untimed = lap.untimed || lap.no_feedback;
-    lap.push_lap_seen = lap.push_lap_seen || tick.push_lap;
+    lap.was_qualifying_lap = lap.was_qualifying_lap || tick.qualifying_lap;
     std::vector<ReferenceTimes::Point>& trace = lap.trace.points;
     if (trace.empty() || (here.distance_m > trace.back().distance_m && here.time_s > trace.back().time_s))
         trace.push_back({here.distance_m, here.time_s});

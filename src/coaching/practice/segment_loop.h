@@ -44,11 +44,11 @@ struct LoopTick {
     bool loop_active = false;  // it may speak
     bool held_up = false;      // by a car close ahead
     bool qualifying = false;
-    bool push_lap = false;                  // ... on a flying lap: how it went is told afterwards
-    bool out_lap_phase = false;             // not yet on a timed lap
-    bool last_lap = false;                  // of a race: no corner comes behind the line
-    bool takes_it_easy = false;             // home, to cool the tires, or behind a safety car
-    bool asked_to_save = false;             // so he lifts early on purpose
+    bool qualifying_lap = false;  // ... on a flying lap, be it an easy one: how it went is told afterwards
+    bool out_lap_phase = false;   // not yet on a timed lap
+    bool last_lap = false;        // of a race: no corner comes behind the line
+    bool takes_it_easy = false;   // home, to cool the tires, or behind a safety car
+    bool asked_to_save = false;   // so he lifts early on purpose
     std::optional<float> pit_entry_m = {};  // along the lap; none: nobody has shown it yet
 };
 

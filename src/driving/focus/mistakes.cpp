@@ -6,8 +6,8 @@ namespace driving {
 
 std::optional<Mistake> Mistakes::observe(const Tick& tick) {
     constexpr double same_one_s = 5;  // what follows so soon belongs to it
-    const bool lost_lap = has_lost_lap(tick.frame);
-    const bool left_track = has_left_track(tick);
+    const bool lost_lap = count_lost_lap(tick.frame);
+    const bool left_track = count_trip(tick);
     blow_ = blows_.step(tick);
     const bool touched = blow_ && blow_->force != Blow::Force::phantom;
     const bool spun = spin_.step(tick.frame, tick.now);
@@ -23,7 +23,7 @@ std::optional<Mistake> Mistakes::observe(const Tick& tick) {
 }
 
 // Once for each trip; two wheels in the grass for a moment are none.
-bool Mistakes::has_left_track(const Tick& tick) {
+bool Mistakes::count_trip(const Tick& tick) {
     constexpr double lasting_s = 2;
     if (!tick.frame.is_off_track) {
         off_since_.reset();
@@ -34,7 +34,7 @@ bool Mistakes::has_left_track(const Tick& tick) {
     return tick.now - *off_since_ >= lasting_s && !std::exchange(trip_counted_, true);
 }
 
-bool Mistakes::has_lost_lap(const telemetry::TelemetryData& frame) {
+bool Mistakes::count_lost_lap(const telemetry::TelemetryData& frame) {
     return std::exchange(lap_counted_, frame.is_valid_lap) && !frame.is_valid_lap
            && !frame.lap_invalidated_by_rollback;
 }

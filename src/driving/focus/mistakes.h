@@ -21,8 +21,8 @@ struct Mistakes {
     [[nodiscard]] int in_a_row(double now) const;
 
 private:
-    [[nodiscard]] bool has_left_track(const Tick& tick);
-    [[nodiscard]] bool has_lost_lap(const telemetry::TelemetryData& frame);
+    [[nodiscard]] bool count_trip(const Tick& tick);
+    [[nodiscard]] bool count_lost_lap(const telemetry::TelemetryData& frame);
 
     SpinWatch spin_;
     Blows blows_;

@@ -31,7 +31,7 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
         log_info(
             "[FUEL] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) - likely formation/outlap",
             time, seconds_);
-        if (!is_green || !is_contradicted_by(time)) return std::nullopt;
+        if (!is_green || !note_outlier(time)) return std::nullopt;
         log_info("[PACE] {} laps agree on another pace than {:.1f}s", outliers_.size(), seconds_);
         laps_ = std::exchange(outliers_, {});
     } else {
@@ -45,7 +45,7 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
 }
 
 // What he drives lap after lap is his pace, whatever a lap before has shown.
-bool PaceReference::is_contradicted_by(float time) {
+bool PaceReference::note_outlier(float time) {
     constexpr std::size_t enough = 3;
     constexpr float alike = 1.07F;
     if (outliers_.size() == enough) outliers_.pop_front();

@@ -28,7 +28,7 @@ public:
     [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
 
 private:
-    [[nodiscard]] bool is_contradicted_by(float time);
+    bool note_outlier(float time);  // true: the latest ones agree on another pace
 
     float seconds_;
     bool is_driven_ = false;

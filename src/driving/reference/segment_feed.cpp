@@ -228,7 +228,7 @@ void SegmentFeed::coach(const Tick& tick, coaching::MessageQueue& queue) {
                                       && !tick.close_battle && tick.throttle_level <= 3,
                        .held_up = tick.held_up,
                        .qualifying = tick.qualifying,
-                       .push_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
+                       .qualifying_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
                        .out_lap_phase = tick.phase == LapPhase::PreSession || tick.phase == LapPhase::OutLap
                                         || tick.phase == LapPhase::InPitBox,
                        .last_lap = tick.laps_to_go && *tick.laps_to_go < 1,

@@ -37,7 +37,7 @@ DriveEvents DriveStory::step(TelemetryData& frame, Instant now, bool is_watched)
     }
     resume(now);
     const bool is_out_of_car = status == GameSessionStatus::MenuOrInactive;
-    if (sessions_.has_begun(frame, now, is_watched || is_out_of_car)) {
+    if (sessions_.step(frame, now, is_watched || is_out_of_car)) {
         begin_session(frame);
         events.session = session_;
         events.session_begins = true;
@@ -91,7 +91,7 @@ void DriveStory::follow_laps(const TelemetryData& frame, Instant driven_at, Driv
     const bool drives_it_again =
         went_back && !news.took_lap_back && frame.current_lap_time_ms < just_begun_ms;
     events.flashback = went_back && !drives_it_again && !events.session_begins;
-    const bool is_timed_from_here = begins_without_number(frame, driven_at);
+    const bool is_timed_from_here = start_unnumbered_lap(frame, driven_at);
     if (is_timed_from_here && frame.session.kind() != SessionKind::race) phases_.retire_out_lap();
     events.phase = phases_.step(frame);
     events.crossed_line = news.ended_lap;
@@ -104,7 +104,7 @@ void DriveStory::follow_laps(const TelemetryData& frame, Instant driven_at, Driv
 
 // A race times its first lap from the green light, and its first crossing of the line ends no lap. What was
 // driven before either belongs to none.
-bool DriveStory::begins_without_number(const TelemetryData& frame, Instant driven_at) {
+bool DriveStory::start_unnumbered_lap(const TelemetryData& frame, Instant driven_at) {
     const auto phase = frame.session.session_phase;
     const bool on_first_lap = frame.session.kind() == SessionKind::race && frame.lap_number <= 1;
     const bool waits_for_green = phase >= session_phase::starting && phase < session_phase::running;

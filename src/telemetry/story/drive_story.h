@@ -24,7 +24,7 @@ private:
     void begin_session(const TelemetryData& frame);
     void follow_laps(const TelemetryData& frame, Instant driven_at, DriveEvents& events);
     // A lap is timed from here, although the game's lap number stays.
-    [[nodiscard]] bool begins_without_number(const TelemetryData& frame, Instant driven_at);
+    bool start_unnumbered_lap(const TelemetryData& frame, Instant driven_at);
     void follow_run(const TelemetryData& frame);
     void resume(Instant now);
 

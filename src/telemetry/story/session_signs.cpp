@@ -20,7 +20,7 @@ bool differ(const std::optional<T>& one, const std::optional<T>& other) {
 
 }
 
-bool SessionSigns::has_begun(const TelemetryData& frame, Instant now, bool is_watched) {
+bool SessionSigns::step(const TelemetryData& frame, Instant now, bool is_watched) {
     if (!connected_at_) connected_at_ = now;
     const auto& number = frame.signs.session;
     const bool is_numbered = number || number_;

@@ -13,7 +13,7 @@ class SessionSigns {
 public:
     // True with the first frame of the other session. Who watches sees the laps of other cars: they say
     // nothing.
-    [[nodiscard]] bool has_begun(const TelemetryData& frame, Instant now, bool is_watched);
+    [[nodiscard]] bool step(const TelemetryData& frame, Instant now, bool is_watched);
 
 private:
     [[nodiscard]] bool is_another(const TelemetryData& frame) const;

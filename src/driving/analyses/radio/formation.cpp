@@ -2,9 +2,9 @@
 
 #include "base/texts.h"
 #include "coaching/trigger.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/reference/references.h"
+#include "driving/tick/race_moment.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>

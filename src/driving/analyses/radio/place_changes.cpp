@@ -119,7 +119,7 @@ PlaceChange::Cause PlaceChanges::cause(std::int32_t from, std::int32_t cars_gone
     const std::int32_t gained = from - tick.place.position;
     if (gained > 0 && cars_gone >= gained) return smaller_field;
     if (is_back_from_stop(tick.now)) return own_stop;
-    return gained > 0 && rivals_.explain(from, tick) ? rival_stop : fight;
+    return gained > 0 && rivals_.spend_stop(from, tick) ? rival_stop : fight;
 }
 
 }

@@ -6,9 +6,9 @@
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/tick/analyses.h"
+#include "driving/tick/race_moment.h"
 
 #include <cmath>
 #include <string_view>
@@ -163,8 +163,7 @@ std::optional<CoachingMessage> strategy_line(const Tick& tick, Radio& radio) {
 
 bool PositionStrategy::is_on(const Tick& tick) {
     // On the lap out of the pits, too, so that the places that a stop has cost are no news later.
-    return tick.race && !tick.in_pits && are_first_corners_behind(tick) && !tick.has_finished()
-           && (wants_changes(tick) || wants_strategy(tick));
+    return is_place_worth_a_word(tick) && (wants_changes(tick) || wants_strategy(tick));
 }
 
 void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {

@@ -4,7 +4,7 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio_calls.h"
-#include "driving/analyses/strategy/pit_advice.h"
+#include "driving/tick/race_moment.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,8 +46,7 @@ bool is_from_pit_wall(const CoachingMessage& call) { return call.trigger == Trig
 
 bool Radio::is_on(const Tick& tick) {
     // On the lap out of the pits, too: it may be the last one.
-    return tick.race && !tick.in_pits && are_first_corners_behind(tick) && !tick.has_finished()
-           && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
+    return is_place_worth_a_word(tick) && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
 }
 
 void Radio::judge(const Tick& tick, Lines& lines) {

@@ -1,7 +1,7 @@
 #include "driving/analyses/rivals/defending.h"
 
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/strategy/pit_advice.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 
@@ -44,8 +44,7 @@ std::optional<Call> call_for_change(std::optional<Mode> before, Mode now) {
 }
 
 bool Defending::matters(const Tick& tick) {
-    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5
-           && tick.frame.lap_number >= 3 && !is_behind_safety_car(tick) && !nears_last_lap_or_flag(tick);
+    return tick.analysis_enabled && may_fight(tick) && tick.frame.lap_number >= 3;
 }
 
 void Defending::judge(const Tick& tick, Lines& lines) {

@@ -2,7 +2,7 @@
 
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/strategy/pit_advice.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 
@@ -23,10 +23,11 @@ std::string metres_behind(const Tick& tick, float gap) {
 }
 
 bool DirtyAir::matters(const Tick& tick) {
-    // On the way home nobody cares, whoever drives there before him.
-    const bool pushes = tick.race || (!tick.qualifying && !tick.takes_it_easy && !tick.held_up);
-    return tick.analysis_enabled && pushes && !tick.in_pits && tick.frame.speed > 5
-           && !is_behind_safety_car(tick) && !nears_last_lap_or_flag(tick);
+    if (!tick.analysis_enabled) return false;
+    if (tick.race) return may_fight(tick);
+    // In practice he pushes only when he wants to. On the way home nobody cares, whoever drives before him.
+    return !tick.qualifying && !tick.takes_it_easy && !tick.held_up && !tick.in_pits && tick.frame.speed > 5
+           && !is_behind_safety_car(tick);
 }
 
 void DirtyAir::judge(const Tick& tick, Lines& lines) {

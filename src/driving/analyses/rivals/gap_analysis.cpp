@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/strategy/pit_advice.h"
+#include "driving/tick/race_moment.h"
 
 #include <string_view>
 #include <utility>
@@ -34,8 +34,7 @@ void log_change(std::string_view who, std::string_view name, const GapHistory& h
 }
 
 bool GapAnalysis::is_on(const Tick& tick) {
-    return is_field_strung_out(tick) && !tick.in_pits && tick.frame.speed > 5 && !tick.has_finished()
-           && !nears_last_lap_or_flag(tick) && (wants_changes(tick) || wants_more(tick));
+    return may_fight(tick) && (wants_changes(tick) || wants_more(tick));
 }
 
 void GapAnalysis::judge(const Tick& tick, Lines& lines) {

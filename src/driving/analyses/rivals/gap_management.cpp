@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/wheel_readings.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 
@@ -53,6 +53,7 @@ bool are_tyres_worn(const Tick& tick) { return mean_wear(tick) > 60.0F || wear_a
 
 }
 
+// In the pits, too: what he does there is followed until the gaps are his own again.
 bool GapManagement::matters(const Tick& tick) {
     return is_field_strung_out(tick) && !nears_last_lap_or_flag(tick);
 }
@@ -65,7 +66,7 @@ std::string_view GapManagement::name_of(Mode mode) {
 void GapManagement::judge(const Tick& tick, Lines& lines) {
     const float alone_s = 60;
     if (tick.in_pits) out_of_pits_.start(tick.now);
-    if (!out_of_pits_.is_due(tick.now) || tick.frame.speed <= 5 || tick.has_finished()) {
+    if (!out_of_pits_.is_due(tick.now) || !may_fight(tick)) {
         pending_.reset();
         return;
     }
@@ -80,7 +81,7 @@ void GapManagement::judge(const Tick& tick, Lines& lines) {
         pending_.reset();
         line = target_line(tick);
         if (line) target_lap_ = laps_.back().number;
-    } else if (is_confirmed(mode, tick.now)) {
+    } else if (confirm(mode, tick.now)) {
         is_new_ = false;
         if (mode != Mode::cruise) cruise_told_ = false;
         mode_ = mode;
@@ -93,7 +94,7 @@ void GapManagement::judge(const Tick& tick, Lines& lines) {
     if (line) lines.add(std::move(*line));
 }
 
-bool GapManagement::is_confirmed(Mode mode, double now) {
+bool GapManagement::confirm(Mode mode, double now) {
     constexpr double settled_s = 3;
     if (!pending_ || pending_->mode != mode || now < pending_->since) pending_ = {mode, now};
     const double waited = now - pending_->since;

@@ -31,7 +31,7 @@ private:
     using Line = std::optional<coaching::CoachingMessage>;
 
     static std::string_view name_of(Mode mode);
-    bool is_confirmed(Mode mode, double now);
+    bool confirm(Mode mode, double now);
     [[nodiscard]] float median_lap() const;
     [[nodiscard]] std::optional<float> change_per_lap(Side side, const std::optional<Neighbour>& car) const;
     [[nodiscard]] std::optional<Target> target(const Tick& tick) const;

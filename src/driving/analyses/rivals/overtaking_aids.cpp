@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "coaching/trigger.h"
-#include "driving/analyses/strategy/pit_advice.h"
+#include "driving/tick/race_moment.h"
 
 #include <cmath>
 #include <utility>
@@ -19,6 +19,7 @@ bool is_within(const std::optional<Neighbour>& car, float seconds) { return car 
 
 }
 
+// From the first corner to the flag: that is where they are worth the most.
 bool OvertakingAids::matter(const Tick& tick) {
     return tick.analysis_enabled && tick.race && !is_behind_safety_car(tick);
 }

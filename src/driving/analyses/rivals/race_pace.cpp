@@ -2,9 +2,9 @@
 
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/laps/lap_result.h"
 #include "driving/standings/rival_name.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 
@@ -54,6 +54,7 @@ void RacePace::observe(const Tick& tick) {
 void RacePace::judge(const Tick& tick, Lines& lines) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
     if (lap.lap_number >= 2 && !lap.visited_pit_lane) own_.add(static_cast<float>(lap.lap_time));
+    // He is at the line, where the last lap begins: that it is near is no reason to be silent.
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
         || tick.has_finished() || is_behind_safety_car(tick) || (has_spoken_ && !rest_.is_due(tick.now)))
         return;

@@ -22,8 +22,8 @@ void RivalStops::observe(const Tick& tick) {
     }
 }
 
-bool RivalStops::explain(std::int32_t old_place, const Tick& tick) {
-    bool explained = false;
+bool RivalStops::spend_stop(std::int32_t old_place, const Tick& tick) {
+    bool spent = false;
     for (const OpponentData& other : tick.standings.opponents) {
         const auto car = cars_.find(other.id);
         const std::int32_t place = tick.place.of(other).value_or(0);
@@ -31,9 +31,9 @@ bool RivalStops::explain(std::int32_t old_place, const Tick& tick) {
             || car->second.place >= old_place || place <= tick.place.position)
             continue;
         car->second.place = place;
-        explained = true;
+        spent = true;
     }
-    return explained;
+    return spent;
 }
 
 }

@@ -12,12 +12,12 @@ class RivalStops {
 public:
     void observe(const Tick& tick);
     // Whether a car that was ahead of the driver in the old place has stopped and is behind now. Each stop
-    // explains one change: the next place may be won on the road.
-    bool explain(std::int32_t old_place, const Tick& tick);
+    // is spent on one change: the next place may be won on the road.
+    bool spend_stop(std::int32_t old_place, const Tick& tick);
 
 private:
     struct Car {
-        std::int32_t place = 0;  // before it stopped; once that has been explained, behind it
+        std::int32_t place = 0;  // before it stopped; once it has been spent, behind it
         std::optional<double> seen_in_pits;
     };
     static bool has_stopped(const Car& car, double now);

@@ -3,8 +3,8 @@
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/standings/rival_name.h"
+#include "driving/tick/race_moment.h"
 #include "telemetry/race_clock.h"
 
 #include <algorithm>
@@ -89,11 +89,11 @@ void Rivals::judge(const Tick& tick, Lines& lines) {
     if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)
         || nears_last_lap_or_flag(tick))
         return;
+    const bool fights = may_fight(tick);  // who stops is news behind a safety car, too
     Line line = stop_line(tick);
-    const bool races = !is_behind_safety_car(tick);
-    if (!line && races) line = train_line(tick);
+    if (!line && fights) line = train_line(tick);
     if (!line) line = must_stop_line(tick);
-    if (!line && races && tick.place_held_s >= just_passed_s) line = pace_line(tick);
+    if (!line && fights && tick.place_held_s >= just_passed_s) line = pace_line(tick);
     if (!line) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));

@@ -3,8 +3,8 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/tick/analyses.h"
+#include "driving/tick/race_moment.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
@@ -45,9 +45,8 @@ struct TrackPosition::Situation {
 };
 
 bool TrackPosition::matters(const Tick& tick) {
-    return tick.analysis_enabled && tick.race && !tick.in_pits && tick.frame.speed > 5 && tick.laps_to_go
-           && !is_last_lap(tick) && !is_behind_safety_car(tick) && tick.place.position > 1
-           && !is_being_lapped(tick) && !nears_last_lap_or_flag(tick);
+    return tick.analysis_enabled && may_fight(tick) && tick.laps_to_go && !is_last_lap(tick)
+           && tick.place.position > 1 && !is_being_lapped(tick);
 }
 
 void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {

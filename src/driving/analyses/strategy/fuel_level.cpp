@@ -2,9 +2,9 @@
 
 #include "base/texts.h"
 #include "coaching/trigger.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/laps/lap_result.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 

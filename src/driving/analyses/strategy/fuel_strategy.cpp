@@ -3,10 +3,10 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_plan.h"
-#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
+#include "driving/tick/race_moment.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
@@ -62,7 +62,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
 
     const Told now{fuel->grade(), tick.frame.lap_number, fuel->to_save(),
                    fuel_stop_plan(tick).stop_lap};  // as the overlay names it
-    if (!is_settled(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
+    if (!settle(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
     pause_.start(tick.now);
     const Told before = std::exchange(offered_, now);
 
@@ -85,7 +85,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
 
 // With every corner the estimate moves a little, and at the line by a lap. Who takes over from a team-mate
 // begins with the figures of his own last stint.
-bool FuelStrategy::is_settled(Grade now, double time) {
+bool FuelStrategy::settle(Grade now, double time) {
     constexpr double settled_s = 20, stint_s = 120;
     const bool was_away = time - std::exchange(judged_at_, time) > stint_s;
     if (std::exchange(grade_, now) != now || time < since_ || was_away) since_ = time;

@@ -25,7 +25,7 @@ private:
         float to_save = 0;  // l a lap
         std::int32_t stop_lap = 0;
     };
-    [[nodiscard]] bool is_settled(Grade now, double time);
+    [[nodiscard]] bool settle(Grade now, double time);
     [[nodiscard]] bool is_news(const Told& now, const RaceFuel& fuel) const;
     void after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines);
 

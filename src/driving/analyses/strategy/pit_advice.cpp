@@ -1,7 +1,6 @@
 #include "driving/analyses/strategy/pit_advice.h"
 
 #include "base/texts.h"
-#include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
 
@@ -14,38 +13,6 @@ using telemetry::OpponentData;
 using telemetry::PitLaneRule;
 
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
-
-bool is_last_lap(const Tick& tick) {
-    if (tick.frame.session.flag_status == telemetry::flag_status::chequered) return true;
-    return tick.laps_to_go ? *tick.laps_to_go <= 1 : tick.frame.is_finished();
-}
-
-bool is_as_good_as_home(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 0.04F; }
-
-bool nears_last_lap_or_flag(const Tick& tick) {
-    return is_as_good_as_home(tick) || (tick.laps_to_go > 1.0F && tick.laps_to_go < 1.04F);
-}
-
-bool is_race_under_way(const Tick& tick) {
-    const telemetry::TelemetryData& frame = tick.frame;
-    return tick.race && !frame.before_race_start() && !frame.in_start_procedure()
-           && frame.session.session_phase != telemetry::session_phase::pre_session
-           && tick.phase != telemetry::LapPhase::PostSession;
-}
-
-bool is_field_strung_out(const Tick& tick) {
-    constexpr std::int32_t side_by_side_ms = 15'000;
-    return is_race_under_way(tick) && !is_behind_safety_car(tick)
-           && (tick.frame.lap_number > 1 || tick.frame.current_lap_time_ms >= side_by_side_ms);
-}
-
-bool are_first_corners_behind(const Tick& tick) {
-    constexpr std::int32_t first_corners_ms = 40'000;
-    return tick.frame.lap_number > 1
-           || (is_race_under_way(tick) && tick.frame.current_lap_time_ms >= first_corners_ms);
-}
-
-bool is_behind_safety_car(const Tick& tick) { return tick.frame.session.is_neutralized(); }
 
 bool pit_lane_is_closed(const Tick& tick) {
     const auto rule = tick.frame.session.pit_lane;

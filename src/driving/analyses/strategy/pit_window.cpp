@@ -10,6 +10,7 @@
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
+#include "driving/tick/race_moment.h"
 
 #include <algorithm>
 #include <cmath>

@@ -19,6 +19,7 @@ struct RaceRivals : testing::Test, TickMaker {
 
     RaceRivals() {
         frame.speed = 180;
+        frame.lap_number = 7;
         tick.race = true;
         frame.session.session_type = 10;
         tick.place = {.position = 5, .field = 10};
