@@ -4,6 +4,7 @@
 #include "liveries/bundle.h"
 #include "liveries/car_slot.h"
 #include "names/acc_car_models.h"
+#include "platform/move_file.h"
 #include "platform/remove_folder.h"
 #include "platform/replace_file.h"
 
@@ -56,15 +57,15 @@ Result<> swap_in(const Path& fresh, const Path& target) {
     const bool replaces = fs::is_directory(target, ignored);
     if (replaces) {
         discard(former);
-        fs::rename(target, former, error);
+        platform::move_file(target, former, error);
         if (error) return fail("Failed to set aside {}: {}", target.string(), error.message());
     }
-    fs::rename(fresh, target, error);
+    platform::move_file(fresh, target, error);
     if (!error) {
         discard(former);
         return {};
     }
-    if (replaces) fs::rename(former, target, ignored);
+    if (replaces) platform::move_file(former, target, ignored);
     return fail("Failed to install {}: {}", target.string(), error.message());
 }
 
@@ -133,7 +134,7 @@ void clear_leftovers(const Path& liveries) {
         if (!is_of_an_install(folder)) continue;
         const Path target = liveries / folder.stem().string().substr(1);
         if (std::error_code ignored; folder.extension() == previous && !fs::exists(target, ignored))
-            fs::rename(folder, target, ignored);
+            platform::move_file(folder, target, ignored);
         else
             discard(folder);
     }

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "platform/file_handle.h"
 
 #include <filesystem>
 #include <string_view>
@@ -22,15 +23,22 @@ public:
     ~TemporaryFile();
 
     void take_rights_of(const std::filesystem::path& file) const;  // if there is one
-    [[nodiscard]] Result<> write(std::string_view bytes) const;
+    [[nodiscard]] Result<> write(std::string_view bytes);
     [[nodiscard]] Result<> flush() const;  // to the disk
     [[nodiscard]] Result<> rename_to(const std::filesystem::path& destination);
 
 private:
-    TemporaryFile(std::filesystem::path path, int handle) : path_(std::move(path)), handle_(handle) {}
+    static constexpr int name_is_taken = 1;  // the code of an error
+    // Always a new file, so that no link that somebody laid there is followed.
+    [[nodiscard]] static Result<FileHandle> create(const std::filesystem::path& path,
+                                                   std::filesystem::perms rights);
+
+    TemporaryFile(std::filesystem::path path, FileHandle file)
+        : path_(std::move(path)), file_(std::move(file)) {}
 
     std::filesystem::path path_;  // empty once it is no longer ours
-    int handle_;
+    FileHandle file_;
+    std::size_t size_ = 0;
 };
 
 // Those that an ended program left there. Only for a folder in which nobody is writing one.

@@ -34,7 +34,7 @@ struct Received {
     std::string digest;
 };
 
-Result<Received> stream_into(const platform::TemporaryFile& file, const Download& download,
+Result<Received> stream_into(platform::TemporaryFile& file, const Download& download,
                              const OnReceived& on_received) {
     Received received;
     Digest digest(download.digest_kind);

@@ -2,6 +2,7 @@
 
 #include "base/digest.h"
 #include "base/log.h"
+#include "platform/move_file.h"
 #include "platform/read_file.h"
 #include "platform/replace_file.h"
 #include "telemetry/shared/kunos_games.h"
@@ -168,7 +169,7 @@ Result<> AccHook::uninstall() {
 
     std::error_code error;
     if (const fs::path backup = hook_backup_path(target); is_there(backup)) {
-        fs::rename(backup, target, error);
+        platform::move_file(backup, target, error);
         if (error) return fail("Failed to restore backup: {}", error.message());
     } else if (!fs::remove(target, error) && error) {
         return fail("Failed to delete hook DLL: {}", error.message());

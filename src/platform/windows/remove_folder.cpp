@@ -21,21 +21,28 @@ std::wstring unlimited(const std::filesystem::path& path) {
 bool remove_entry(const std::wstring& path, DWORD attributes) {
     if (attributes & FILE_ATTRIBUTE_READONLY)
         SetFileAttributesW(path.c_str(), attributes & ~FILE_ATTRIBUTE_READONLY);
-    return attributes & FILE_ATTRIBUTE_DIRECTORY ? RemoveDirectoryW(path.c_str()) : DeleteFileW(path.c_str());
+    const bool is_folder = attributes & FILE_ATTRIBUTE_DIRECTORY;
+    return succeeds_soon(
+        [&] { return (is_folder ? RemoveDirectoryW(path.c_str()) : DeleteFileW(path.c_str())) != 0; });
 }
 
-bool remove_tree(const std::wstring& path, DWORD attributes) {
-    const bool is_own_folder =
-        (attributes & FILE_ATTRIBUTE_DIRECTORY) && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
-    if (!is_own_folder) return remove_entry(path, attributes);
+// Every folder in OneDrive is a reparse point as well, and holds its files itself.
+bool leads_elsewhere(const WIN32_FIND_DATAW& entry) {
+    return (entry.dwFileAttributes & FILE_ATTRIBUTE_REPARSE_POINT)
+           && IsReparseTagNameSurrogate(entry.dwReserved0);
+}
+
+bool remove_tree(const std::wstring& path, const WIN32_FIND_DATAW& found) {
+    const DWORD attributes = found.dwFileAttributes;
+    if (!(attributes & FILE_ATTRIBUTE_DIRECTORY) || leads_elsewhere(found))
+        return remove_entry(path, attributes);
     WIN32_FIND_DATAW entry;
     const HANDLE search = FindFirstFileW((path + L"\\*").c_str(), &entry);
     if (search == INVALID_HANDLE_VALUE) return false;
     DWORD reason = 0;
     do {
         const std::wstring_view name = entry.cFileName;
-        if (name != L"." && name != L".."
-            && !remove_tree(path + L"\\" + entry.cFileName, entry.dwFileAttributes))
+        if (name != L"." && name != L".." && !remove_tree(path + L"\\" + entry.cFileName, entry))
             reason = GetLastError();
     } while (reason == 0 && FindNextFileW(search, &entry));
     FindClose(search);
@@ -49,8 +56,10 @@ bool remove_tree(const std::wstring& path, DWORD attributes) {
 void remove_folder(const std::filesystem::path& folder, std::error_code& error) {
     error.clear();
     const std::wstring path = unlimited(folder);
-    const DWORD attributes = GetFileAttributesW(path.c_str());
-    if (attributes != INVALID_FILE_ATTRIBUTES && remove_tree(path, attributes)) return;
+    WIN32_FIND_DATAW found;
+    const HANDLE search = FindFirstFileW(path.c_str(), &found);
+    if (search != INVALID_HANDLE_VALUE) FindClose(search);
+    if (search != INVALID_HANDLE_VALUE && remove_tree(path, found)) return;
     const DWORD reason = GetLastError();
     if (reason != ERROR_FILE_NOT_FOUND && reason != ERROR_PATH_NOT_FOUND)
         error.assign(static_cast<int>(reason), std::system_category());
