@@ -9,13 +9,6 @@
 
 namespace platform {
 
-Result<std::string> read_file(const std::filesystem::path& path) {
-    std::string content;
-    const auto read = read_in_blocks(path, [&](std::string_view block) { content += block; });
-    if (!read) return fail("{}", read.error().text);
-    return content;
-}
-
 Result<> read_in_blocks(const std::filesystem::path& path,
                         const std::function<void(std::string_view)>& take) {
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
