@@ -1,12 +1,14 @@
 #include "app/edition.h"
 #include "app/entry.h"
 #include "app/startup.h"
+#include "platform/standard_output.h"
 #include "platform/vulkan_devices.h"
 
 #include <algorithm>
 #include <string_view>
 
 int main(int count, char** all) {
+    platform::have_standard_output();
     const app::Arguments arguments(all, static_cast<std::size_t>(count));
     if (std::ranges::count(arguments.subspan(1), std::string_view("--set-shortcut-aumid"))) {
         app::mark_menu_entry();

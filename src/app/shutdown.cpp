@@ -1,9 +1,8 @@
 #include "app/shutdown.h"
 
 #include "base/log.h"
+#include "platform/end_process.h"
 #include "platform/restart.h"
-
-#include <cstdlib>
 
 namespace app {
 
@@ -13,7 +12,7 @@ static void prepare_exit(AppState& state) {
 
 void leave(int exit_code) {
     flush_log();  // and no fflush: it would wait for a standard output that nobody reads
-    std::_Exit(exit_code);
+    platform::end_process(exit_code);
 }
 
 void close_program(AppState& state) {
