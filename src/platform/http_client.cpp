@@ -110,6 +110,9 @@ public:
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_TIMEOUT_MS, static_cast<long>(time_limit.count()));
         set(CURLOPT_NOSIGNAL, 1L);
+        // Windows would ask for a list of revoked certificates, and fail where a network or a virus scanner
+        // lets nobody reach it.
+        set(CURLOPT_SSL_OPTIONS, long{CURLSSLOPT_REVOKE_BEST_EFFORT});
         if (is_on_this_machine(address)) set(CURLOPT_NOPROXY, "*");
     }
 
