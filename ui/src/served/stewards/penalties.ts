@@ -1,4 +1,4 @@
-import type { PenaltyEvent } from "../../bridge/contract";
+import type { PenaltyEvent, TimingTowerEntry } from "../../bridge/contract";
 
 // The other stations, the overlays and the commentary all read these words.
 export const penalties = [
@@ -27,10 +27,14 @@ export const infractions = [
 export interface Case {
   race_number: string;
   name: string;
+  car?: number; // its id
   reason: string;
   lap: number | null;
   pp: number | null;
 }
+
+// Some games tell no numbers, or give one to several cars, and all may give the id of who has left to the next who joins.
+export const carOf = ({ car, name }: Case, cars: TimingTowerEntry[]) => cars.find((each) => each.id === car && each.name === name);
 
 export function verdict({ race_number, reason, lap, pp }: Case, penalty: (typeof penalties)[number]): PenaltyEvent {
   // Two stations may decide in the same millisecond. Over plain HTTP there is no crypto.randomUUID.
