@@ -249,6 +249,26 @@ TEST_F(Result, keeps_who_is_home_also_when_he_has_left) {
     for (const TimingTowerEntry& row : tower.entries) EXPECT_TRUE(ids.insert(row.id).second) << row.name;
 }
 
+TEST_F(Result, has_a_winner_once_who_leaves_and_comes_back) {
+    for (const std::int32_t id : {1, 2, 3}) {
+        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
+        cars().back().has_finished = false;
+    }
+    run();
+    cross_line(1);
+    run(100);
+    leave(1);
+    cross_line(2);
+    run();
+    Car& back = add_car(9, 3);
+    back.name = "Driver 1";
+    back.has_finished = false;
+    run();
+    cross_line(3);
+    run();
+    EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +3.3", "Driver 3 +3.4"}));
+}
+
 TEST_F(Result, takes_a_team_mate_in_the_winners_car_for_no_other_finisher) {
     for (const std::int32_t id : {1, 2}) {
         add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
@@ -260,7 +280,7 @@ TEST_F(Result, takes_a_team_mate_in_the_winners_car_for_no_other_finisher) {
     cars()[0].name = "Team-mate";
     cross_line(2);
     run();
-    EXPECT_EQ(shown(), (std::vector<std::string>{"Team-mate +0.0", "Driver 2 +2.0"}));
+    EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +2.0"}));
 }
 
 TEST_F(Result, counts_laps_down_also_where_the_winners_place_stays_empty) {

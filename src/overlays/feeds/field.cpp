@@ -260,13 +260,11 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
 }
 
 const Car* find_home(const std::vector<Car>& finished, const Car& car) {
-    // Another driver in the car that has finished with this number is a team-mate.
-    const auto is_team_mate = [&](const Car& home) {
-        return car.has_finished == true && home.car_number && home.car_number == car.car_number;
-    };
     const auto found = std::ranges::find_if(finished, [&](const Car& home) {
-        return home.id == car.id
-               && (home.name == car.name || home.name.empty() || car.name.empty() || is_team_mate(home));
+        if (!car.name.empty() && home.name == car.name) return true;  // who has rejoined has another id
+        const bool is_team_mate =
+            car.has_finished == true && home.car_number && home.car_number == car.car_number;
+        return home.id == car.id && (home.name.empty() || car.name.empty() || is_team_mate);
     });
     return found == finished.end() ? nullptr : &*found;
 }
