@@ -2,13 +2,26 @@ import type { Commands, Events } from "./contract";
 
 export type { Commands, Events };
 
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Size {
+  width: number;
+  height: number;
+}
+export interface Monitor {
+  position: Point;
+  size: Size;
+}
+
 // What the web view gives to every page of ours.
 export interface Shell {
   opener: { reveal(path: string): Promise<void> };
   invoke(command: string, given?: object): Promise<unknown>;
   app: { name(): Promise<string>; version(): Promise<string> };
-  window?: { setPosition(x: number, y: number): Promise<null>; outerPosition(): Promise<{ x: number; y: number }> };
-  windows?: { cursorPosition(): Promise<{ x: number; y: number }> };
+  window?: { setPosition(x: number, y: number): Promise<null>; outerPosition(): Promise<Point> };
+  windows?: { cursorPosition(): Promise<Point>; monitorAtPoint(x: number, y: number): Promise<Monitor | null> };
   isClear?: boolean; // a page is see-through where it draws nothing
   process: { restart(): Promise<null> };
   updater: {

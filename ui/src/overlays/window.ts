@@ -7,6 +7,7 @@ import { reportFaults } from "../bridge/faults";
 import type { InputTraceData, OverlayLook, OversteerTraceData } from "../bridge/contract";
 import { listen, program } from "../bridge/program";
 import type { OverlayKey } from "./all";
+import { cornerUnder } from "./drag";
 import Frame from "./Frame.svelte";
 import type { Feeds } from "./kit";
 import type { Source } from "./source";
@@ -20,8 +21,10 @@ function drag(start: PointerEvent) {
   const handle = start.currentTarget as HTMLElement;
   // As the program counts: where monitors differ in scale, the page's own figures name other places.
   async function corner() {
-    const pointer = await window.shell.windows!.cursorPosition();
-    return { x: pointer.x - start.clientX, y: pointer.y - start.clientY };
+    const { cursorPosition, monitorAtPoint } = window.shell.windows!;
+    const pointer = await cursorPosition();
+    const monitor = await monitorAtPoint(pointer.x, pointer.y);
+    return cornerUnder(pointer, { x: start.clientX, y: start.clientY }, { width: innerWidth, height: innerHeight }, monitor);
   }
   let last: ReturnType<typeof corner> | undefined;
   handle.setPointerCapture(start.pointerId);
