@@ -43,7 +43,9 @@ Result<LogFiles> start_logging(const AppFolders& folders, names::Edition edition
     if (!start_log(files.run.string())) return fail("Failed to open log file");
     log_info("{} v{} starting...", display_name(edition), product_version);
     log_info("Log file: {}", files.run.string());
-    log_info("[STARTUP] WebView2 runtime version: {}", shell::web_view_version());
+    const auto web_view = shell::web_view_version();
+    log_info("[STARTUP] WebView2 runtime version{}",
+             web_view ? ": " + *web_view : " unavailable: " + web_view.error().text);
     if (edition == names::Edition::broadcast) log_info("[APP_MODE] Broadcast mode (VITE_APP_MODE env var)");
     return files;
 }

@@ -23,6 +23,6 @@ public:
     virtual std::unique_ptr<Window> open(const WindowSettings& settings, Window::Hear hear) = 0;
 };
 
-[[nodiscard]] std::string web_view_version();
+[[nodiscard]] Result<std::string> web_view_version();
 
 }

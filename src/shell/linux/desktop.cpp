@@ -77,7 +77,7 @@ void end_on_signals(const ShellSettings& settings) {
 
 }
 
-std::string web_view_version() {
+Result<std::string> web_view_version() {
     return fmt::format("{}.{}.{}", webkit_get_major_version(), webkit_get_minor_version(),
                        webkit_get_micro_version());
 }

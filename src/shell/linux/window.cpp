@@ -158,8 +158,10 @@ static Size within_screen(Size wanted) {
     constexpr double title_bar = 40;
     GdkDisplay* display = gdk_display_get_default();
     GdkMonitor* primary = gdk_display_get_primary_monitor(display);
+    GdkMonitor* monitor = primary ? primary : gdk_display_get_monitor(display, 0);
+    if (!monitor) return wanted;  // all are switched off
     GdkRectangle room;
-    gdk_monitor_get_workarea(primary ? primary : gdk_display_get_monitor(display, 0), &room);
+    gdk_monitor_get_workarea(monitor, &room);
     return {std::min(wanted.width, double(room.width)), std::min(wanted.height, room.height - title_bar)};
 }
 

@@ -27,7 +27,7 @@ std::span<const Operation> app_operations() {
         {"app.name", [](Call call) -> Answer { return json_quoted(call.shell.settings().name); }},
         {"app.version", [](Call call) -> Answer { return json_quoted(call.shell.settings().version); }},
         {"app.identifier", [](Call call) -> Answer { return json_quoted(call.shell.settings().identifier); }},
-        {"app.shell_version", [](Call) -> Answer { return json_quoted(web_view_version()); }},
+        {"app.shell_version", [](Call) -> Answer { return json_quoted(TRY(web_view_version())); }},
         {"app.package_kind", [](Call) -> Answer { return "null"; }},  // no installer brought it
         {"deep_link.current", current_links},
         {"process.exit", exit},
