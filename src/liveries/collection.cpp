@@ -78,7 +78,7 @@ Result<Collection::Installed> Collection::install(const Path& liveries, const Re
                            .value_or(std::vector<database::InstalledLivery>());
     const bool is_recorded =
         std::ranges::count(known, livery.livery_uuid, &database::InstalledLivery::livery_uuid) > 0;
-    const Path folder = TRY(install_livery_bundle(liveries, livery, bundle, is_recorded));
+    const Path folder = TRY(install_livery_bundle(liveries, livery, bundle, parts.texts, is_recorded));
     const database::InstalledLivery row{.livery_uuid = livery.livery_uuid,
                                         .car_model = livery.car_model,
                                         .team_name = livery.team_name,

@@ -1,6 +1,7 @@
 #include "liveries/install.h"
 
 #include "base/log.h"
+#include "base/texts.h"
 #include "liveries/bundle.h"
 #include "liveries/car_slot.h"
 #include "names/acc_car_models.h"
@@ -91,33 +92,31 @@ void remove_older_layout(const Path& liveries, const RemoteLivery& livery) {
 
 // The car file is there before its livery: by it the next attempt knows a folder for ours if this one is cut
 // off.
-Result<> put_in_place(const Path& liveries, const RemoteLivery& livery, std::string_view bundle,
-                      const Path& fresh, const Path& target, bool is_recorded) {
+Result<> put_in_place(const RemoteLivery& livery, std::string_view bundle, const Path& fresh,
+                      const Path& target, const Path& car_file) {
     TRY(unpack_bundle(bundle, fresh));
-    const AccCarSlot slot = TRY(car_slot_for(livery, TRY(take_car_slot(fresh))));
-    const Path car_file = car_slot_file(liveries, livery.livery_uuid);
-    std::error_code ignored;
-    const bool is_known = is_recorded || fs::exists(car_file, ignored);
-    if (!is_known && fs::exists(fs::symlink_status(target, ignored)))
-        return fail("{} is a livery of your own. It was left as it is.", target.string());
-    TRY(write_car_slot(car_file, slot));
-    Result<> swapped = swap_in(fresh, target);
-    if (!swapped && !is_known) fs::remove(car_file, ignored);
-    return swapped;
+    TRY(write_car_slot(car_file, TRY(car_slot_for(livery, TRY(take_car_slot(fresh))))));
+    return swap_in(fresh, target);
 }
 
 }
 
 Result<Path> install_livery_bundle(const Path& liveries, const RemoteLivery& livery, std::string_view bundle,
-                                   bool is_recorded) {
+                                   const Texts& texts, bool is_recorded) {
     if (!is_safe_path_component(livery.livery_uuid) || !is_safe_path_component(livery.car_model)
         || is_of_an_install(livery.livery_uuid))
         return fail("Rejected unsafe path components for {} (car_model={})", livery.livery_uuid,
                     livery.car_model);
-    const Path target = liveries / livery.livery_uuid, fresh = beside(target, installing);
+    const Path target = liveries / livery.livery_uuid, fresh = beside(target, installing),
+               car_file = car_slot_file(liveries, livery.livery_uuid);
+    std::error_code ignored;
+    const bool is_known = is_recorded || fs::exists(car_file, ignored);
+    if (!is_known && fs::exists(fs::symlink_status(target, ignored)))
+        return fail("{}", texts.translate("livery.own_folder", {{"folder", target.string()}}));
     discard(fresh);
-    const Result<> done = put_in_place(liveries, livery, bundle, fresh, target, is_recorded);
+    const Result<> done = put_in_place(livery, bundle, fresh, target, car_file);
     discard(fresh);
+    if (!done && !is_known) fs::remove(car_file, ignored);
     TRY(done);
     remove_older_layout(liveries, livery);
     return target;

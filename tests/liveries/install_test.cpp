@@ -16,7 +16,7 @@ protected:
     liveries::RemoteLivery livery{.livery_uuid = "U", .car_model = "bmw_m4_gt3"};
 
     std::string install(const std::string& bundle) {
-        return error_of(liveries::install_livery_bundle(folder, livery, bundle));
+        return error_of(liveries::install_livery_bundle(folder, livery, bundle, texts));
     }
 };
 
@@ -71,6 +71,7 @@ TEST_F(Install, no_name_leads_out_of_the_liverys_folder) {
 
 TEST_F(Install, a_failure_leaves_the_old_version_and_nothing_else) {
     write(folder / "U/decals.png", "old");
+    write(cars / "cxm_U.json", "{}");
     std::vector<platform::ZipFile> many(1001, {".x", ""});
     std::string damaged =
         zip_of({{"decals.png", "new"}, {"decals_0.dds", sha256_hex("a") + sha256_hex("b")}});
@@ -88,13 +89,13 @@ TEST_F(Install, a_failure_leaves_the_old_version_and_nothing_else) {
 TEST_F(Install, a_folder_that_the_driver_has_painted_himself_stays) {
     const std::string bundle = zip_of({{"decals.png", "theirs"}});
     write(folder / "U/decals.png", "mine");
-    EXPECT_THAT(install(bundle), testing::HasSubstr("is a livery of your own"));
+    EXPECT_EQ(install(bundle), texts.translate("livery.own_folder", {{"folder", (folder / "U").string()}}));
     EXPECT_EQ(content(folder / "U/decals.png"), "mine");
     EXPECT_EQ(names_in(folder), Names{"U"});
     EXPECT_FALSE(fs::exists(cars / "cxm_U.json"));
 
     // One that the store knows, or that an install has left which was cut off, is replaced.
-    EXPECT_TRUE(liveries::install_livery_bundle(folder, livery, bundle, true));
+    EXPECT_TRUE(liveries::install_livery_bundle(folder, livery, bundle, texts, true));
     EXPECT_EQ(content(folder / "U/decals.png"), "theirs");
     EXPECT_EQ(install(zip_of({{"decals.png", "newer"}})), "no error");
     EXPECT_EQ(content(folder / "U/decals.png"), "newer");
