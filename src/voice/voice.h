@@ -47,7 +47,8 @@ public:
     [[nodiscard]] Result<> reload();  // the old engine serves meanwhile, and stays when the new one fails
     void unload();
 
-    [[nodiscard]] VoiceStatus status() const;  // never waits
+    [[nodiscard]] VoiceStatus status() const;  // it may look for the model's files
+    [[nodiscard]] bool is_loaded() const { return loaded_; }
     [[nodiscard]] Result<> tell(AudioCommand command) const;
 
 private:

@@ -31,7 +31,7 @@ loop::CoachParts coach_parts(AppState& state, Coaching& coaching, voice::Voice& 
                     });
                 },
             .stop_playback = [&voice] { std::ignore = voice.tell(voice::Stop()); },
-            .can_speak = [&voice] { return voice.status().state == voice::VoiceStatus::State::ready; },
+            .can_speak = [&voice] { return voice.is_loaded(); },
             .reopen_rows =
                 [&setups](std::vector<coaching::InCarRow> rows) {
                     setups::post_rows_reopened(setups.exporter, std::move(rows));
