@@ -3,10 +3,9 @@
 
 namespace coaching {
 
-// What was found, for the lines that somebody has to know by it. Most lines need none.
+// The lines that the queue treats in a way of their own: queue/triggers.cpp says how. Most lines need none.
 enum class Trigger : std::uint8_t {
     none,
-    // The queue treats these in a way of their own: queue/triggers.cpp says how.
     apex_hit_rate_summary,
     apex_miss,
     celebration,
@@ -37,19 +36,6 @@ enum class Trigger : std::uint8_t {
     tire_warmup,
     track_limits,
     track_limits_exceeded,
-    // Whoever offers these hears by them which of his lines was taken.
-    brake_temp_hot,
-    compound_mismatch,
-    fuel_low,
-    fuel_post_sc_push,
-    hot_water,
-    pit_window_brake_wear,
-    pit_window_fuel_add,
-    pit_window_open,
-    pit_window_optimal,
-    pit_window_tire_deg,
-    tire_wear,
-    weather_rain,
 };
 
 }

@@ -49,7 +49,7 @@ private:
         std::array<std::uint32_t, coaching::loop_actions> counts{};
 
         void judge(const driving::Tick& tick, driving::Lines& lines) {
-            for (const auto& [line, source] : lines.waiting())
+            for (const auto& [line, then, source] : lines.waiting())
                 if (!source || !source->watch || is_due(source->cadence, tick))
                     found.push_back({line.key, line.values, line.priority, tick.now});
         }

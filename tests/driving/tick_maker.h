@@ -74,8 +74,17 @@ struct TickMaker {
     // The same, when the queue takes them all
     std::vector<std::string> hear(auto& rule) {
         auto keys = ask(rule);
-        for (const auto& found : lines.waiting()) rule.accepted(found.line, tick.now);
+        for (const auto& found : lines.waiting()) take(found, rule);
         return keys;
+    }
+    // The queue takes this one.
+    template <class Rule>
+    void take(const driving::Lines::Found& found, Rule& rule) {
+        const driving::Heard heard{.at = tick.now};
+        if (found.then.record() == driving::record_type<Rule>())
+            found.then(&rule, heard);
+        else if (found.then)
+            analyses.heard(found.then, heard);
     }
     // What the driver would hear first
     [[nodiscard]] std::string text() const {

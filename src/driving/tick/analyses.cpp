@@ -107,9 +107,11 @@ void Analyses::end_lap(const Tick& tick, Lines& lines) {
     lines.come_from(nullptr);
 }
 
-void Analyses::accepted(const Analysis& row, const coaching::CoachingMessage& line, double now) {
+void Analyses::heard(const WhenHeard& then, const Heard& heard) {
+    const auto entry = std::ranges::find(entries_, then.record(), [](const Entry& e) { return e.row->type; });
+    if (entry == entries_.end()) return;
     contain(
-        row.name, [&] { row.accepted(find(row.type), line, now); }, &known_failures_);
+        entry->row->name, [&] { then(entry->record.get(), heard); }, &known_failures_);
 }
 
 void Analyses::publish(const Tick& tick, DrivingSnapshot& snapshot) {

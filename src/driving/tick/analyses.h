@@ -7,15 +7,13 @@
 #include <string_view>
 #include <vector>
 
-namespace coaching {
-struct CoachingMessage;
-}
-
 namespace driving {
 
 class Lines;
+class WhenHeard;
 struct Analysis;
 struct DrivingSnapshot;
+struct Heard;
 struct Tick;
 
 // Every analysis, in running order. It matters: of a family of lines that keeps quiet after one, the first
@@ -61,7 +59,7 @@ public:
     void run_row(Place place, const Analysis& row, void* record, const Tick& tick, Lines& lines);
     // Behind all work on a completed lap.
     void end_lap(const Tick& tick, Lines& lines);
-    void accepted(const Analysis& row, const coaching::CoachingMessage& line, double now);
+    void heard(const WhenHeard& then, const Heard& heard);
     void publish(const Tick& tick, DrivingSnapshot& snapshot);
     // Those that belong to `what`, or to something that ends with it.
     void reset(BelongsTo what);

@@ -28,10 +28,10 @@
 //                                                      on its cadence. It may take `all` as well
 //     void lap_done(const Tick&, Lines&)               last of all at the end of a lap: what belonged to it
 //                                                      goes (the lines may be left out)
-//     void accepted(const CoachingMessage&, double)    the queue took one of its lines
 //     void publish(const Tick&, DrivingSnapshot&)      every tick, whatever the gate: its figures for others
 //     void new_session()                               in place of a fresh record
 //
+// What it remembers of a line that the driver has heard travels with the line: see WhenHeard.
 // All of it runs on the loop's thread. What a function throws ends that call alone.
 namespace driving {
 
@@ -77,13 +77,12 @@ struct Analysis {
     void (*judge)(void* record, const Tick&, Lines&, Analyses&) = nullptr;
     void (*watch)(void* record, const Tick&, Lines&, Analyses&) = nullptr;
     void (*lap_done)(void* record, const Tick&, Lines&) = nullptr;
-    void (*accepted)(void* record, const coaching::CoachingMessage&, double now) = nullptr;
     void (*publish)(void* record, const Tick&, DrivingSnapshot&) = nullptr;
 };
 
 namespace analysis_detail {
 struct Names {
-    int observe, judge, watch, lap_done, accepted, publish, new_session;
+    int observe, judge, watch, lap_done, publish, new_session;
 };
 // A name that the record has too is ambiguous here, whatever its signature and its access.
 template <class R>
@@ -98,7 +97,6 @@ constexpr Analysis analysis(std::string_view name, Cadence cadence, Gate gate, S
     constexpr bool judges = !requires { &Probe::judge; };
     constexpr bool watches = !requires { &Probe::watch; };
     constexpr bool ends_laps = !requires { &Probe::lap_done; };
-    constexpr bool listens = !requires { &Probe::accepted; };
     constexpr bool publishes = !requires { &Probe::publish; };
     static_assert(observes || judges || watches || ends_laps || publishes,
                   "this record would never be called");
@@ -134,10 +132,6 @@ constexpr Analysis analysis(std::string_view name, Cadence cadence, Gate gate, S
                 static_cast<R*>(r)->lap_done(tick, lines);
             else
                 static_cast<R*>(r)->lap_done(tick);
-        };
-    if constexpr (listens)
-        row.accepted = [](void* r, const coaching::CoachingMessage& line, double now) {
-            static_cast<R*>(r)->accepted(line, now);
         };
     if constexpr (publishes)
         row.publish = [](void* r, const Tick& tick, DrivingSnapshot& snapshot) {

@@ -8,7 +8,6 @@
 
 namespace driving {
 
-using coaching::CoachingMessage;
 using coaching::Priority;
 
 bool passes_throttle(Priority priority, int throttle_level) {
@@ -26,12 +25,11 @@ void Lines::offer(coaching::MessageQueue& queue, Analyses& analyses, const Tick&
         }
         const bool may_go = source && source->sink == Sink::throttled;
         if (may_go && !passes_throttle(found.line.priority, tick.throttle_level)) continue;
-        const bool listens = source && source->accepted;
-        const CoachingMessage line = listens ? found.line : CoachingMessage();
+        const std::string key = found.then ? found.line.key : std::string();
         const bool is_taken = queue.push(std::move(found.line), tick.now);
         // What he knows from another line is as good as told, and need not be offered again.
-        if (listens && (is_taken || queue.is_known(line.key, tick.now)))
-            analyses.accepted(*source, line, tick.now);
+        if (found.then && (is_taken || queue.is_known(key, tick.now)))
+            analyses.heard(found.then, {.at = tick.now, .in_other_words = !is_taken});
     }
 }
 

@@ -59,9 +59,9 @@ TEST_F(Review, an_evening_in_the_rain_has_its_lesson_too) {
     const auto words = parting_words();
     EXPECT_THAT(say(words), testing::HasSubstr(texts.translate("weakness.name.corner_exit")));
     EXPECT_TRUE(coaching_state.training_plan.get()->has_value());
-    noted.analyses.get<Weaknesses>().accepted(words.at(0), 0);
+    noted.analyses.get<Weaknesses>().tell(words.at(0).values);
     EXPECT_EQ(say(parting_words()), "") << "he has heard it on the track";
-    noted.analyses.get<Weaknesses>().accepted({}, 0);
+    noted.analyses.get<Weaknesses>().tell({});
     EXPECT_NE(say(parting_words()), "");
     noted.tick.is_coached = true;
     noted.analyses.get<Weaknesses>().lap_done(noted.tick);

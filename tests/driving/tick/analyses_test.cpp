@@ -89,8 +89,9 @@ TEST_F(Rows, are_reset_with_what_they_belong_to_even_when_they_throw) {
 
 struct Talker {
     int heard = 0;
-    void judge(const Tick&, Lines& lines) { lines.add({.category = "race_result", .text = "rain"}); }
-    void accepted(const coaching::CoachingMessage& line, double) { heard += line.text == "rain"; }
+    void judge(const Tick&, Lines& lines) {
+        lines.add({.category = "race_result", .text = "rain"}, [](Talker& self) { ++self.heard; });
+    }
     void publish(const Tick&, DrivingSnapshot& snapshot) const { snapshot.place.position = heard; }
 };
 

@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "base/texts.h"
-#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/brake_temperatures.h"
 
@@ -14,9 +13,7 @@
 
 namespace driving {
 
-using coaching::CoachingMessage;
 using coaching::Priority;
-using coaching::Trigger;
 using enum BrakeState;
 using telemetry::Wheels;
 
@@ -142,18 +139,20 @@ void BrakeHeat::warn(const Tick& tick, bool is_critical, std::size_t wheel, floa
     constexpr double settled = 2;  // s
     if (!Cooldown{settled, changed_at_}.is_due(tick.now)) return;
     if (!(is_critical ? critical_line_ : hot_line_).start_if_due(tick.now, temperature)) return;
-    lines.add({.key = is_critical ? "braketemp.critical_wheel" : "braketemp.hot_wheel",
-               .values = {{"wheel_cap", wheel_phrase(tick.texts, wheel)},
-                          {"temp", fmt::format("{:.0f}", temperature)}},
-               .priority = is_critical ? Priority::critical : Priority::high,
-               .trigger = is_critical ? Trigger::none : Trigger::brake_temp_hot,
-               .category = is_critical ? "brake_temp_critical" : "brake_temp_warning",
-               .cooldown_exempt = !is_critical && !hot_heard_});
-}
-
-// The first one is heard whatever was said before it.
-void BrakeHeat::accepted(const CoachingMessage& line, double) {
-    hot_heard_ |= line.trigger == Trigger::brake_temp_hot;
+    const NamedValues values{{"wheel_cap", wheel_phrase(tick.texts, wheel)},
+                             {"temp", fmt::format("{:.0f}", temperature)}};
+    if (is_critical)
+        return lines.add({.key = "braketemp.critical_wheel",
+                          .values = values,
+                          .priority = Priority::critical,
+                          .category = "brake_temp_critical"});
+    // The first one is heard whatever was said before it.
+    lines.add({.key = "braketemp.hot_wheel",
+               .values = values,
+               .priority = Priority::high,
+               .category = "brake_temp_warning",
+               .cooldown_exempt = !hot_heard_},
+              [](BrakeHeat& self) { self.hot_heard_ = true; });
 }
 
 void BrakeHeat::tell_cold(const Tick& tick, const Wheels& temperature, Lines& lines) {

@@ -16,7 +16,6 @@ enum class BrakeState : std::uint8_t { cold, warming, optimal, hot, critical, un
 // Warns when the brakes run too hot or stay cold, and tells when they have recovered.
 struct BrakeHeat {
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     struct Sample {

@@ -79,11 +79,10 @@ void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
     const float excess = std::max(tick.frame.water_temp - water.critical, tick.frame.oil_temp - oil.critical);
     if (told_excess_ && excess < *told_excess_ + worse) return;
     if (!critical_line_.start_if_due(tick.now)) return;
-    offered_excess_ = excess;
     auto warning = critical_line(tick.frame);
     warning.priority = Priority::critical;
     warning.expiry_s = 12;
-    lines.add(std::move(warning));
+    lines.add(std::move(warning), [excess](EngineTemperature& self) { self.told_excess_ = excess; });
 }
 
 void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
@@ -91,15 +90,10 @@ void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
     const bool is_water = tick.frame.water_temp >= water.hot;
     auto warning = is_water ? line("engine.hot_water", tick.frame.water_temp)
                             : line("engine.hot_oil", tick.frame.oil_temp);
-    warning.trigger = is_water ? Trigger::hot_water : Trigger::hot_oil;
+    if (!is_water) warning.trigger = Trigger::hot_oil;
     warning.priority = Priority::high;
     warning.expiry_s = 10;
-    lines.add(std::move(warning));
-}
-
-void EngineTemperature::accepted(const coaching::CoachingMessage& line, double) {
-    if (line.priority == Priority::critical) told_excess_ = offered_excess_;
-    was_hot_ |= line.trigger == Trigger::hot_water || line.trigger == Trigger::hot_oil;
+    lines.add(std::move(warning), [](EngineTemperature& self) { self.was_hot_ = true; });
 }
 
 void EngineTemperature::tell_cold(const Tick& tick, Lines& lines) {

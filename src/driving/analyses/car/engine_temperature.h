@@ -11,7 +11,6 @@ namespace driving {
 // still cold.
 struct EngineTemperature {
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     void tell_critical(const Tick& tick, Lines& lines);
@@ -23,7 +22,6 @@ private:
     // Said, and the engine has not cooled down since
     std::optional<float> told_excess_;  // °C beyond what it stands
     bool was_hot_ = false;
-    float offered_excess_ = 0;
     std::optional<double> cool_since_;
     bool cold_said_ = false;
 };

@@ -9,7 +9,6 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <utility>
 
 namespace driving {
 
@@ -72,7 +71,6 @@ void Suspension::judge(const Tick& tick, Lines& lines) {
         return;
 
     const bool once = frames == 1, is_severe = share >= 0.2F && !once, is_minor = share < 0.1F;
-    offered_ = definition.corner_number;
     lines.add(
         {.key = is_too_low  ? "susp.severe_setup"
                 : is_severe ? "susp.severe_other"
@@ -88,12 +86,11 @@ void Suspension::judge(const Tick& tick, Lines& lines) {
          .expiry_s = is_severe  ? 8.0
                      : is_minor ? 6.0
                                 : 7.0,
-         .category = "level4_suspension"});
-}
-
-void Suspension::accepted(const coaching::CoachingMessage&, double now) {
-    line_.start(now);
-    if (const auto corner = std::exchange(offered_, std::nullopt)) corners_[*corner] = {.line = {120, now}};
+         .category = "level4_suspension"},
+        [number = definition.corner_number](Suspension& self, const Heard& heard) {
+            self.line_.start(heard.at);
+            self.corners_[number] = {.line = {120, heard.at}};
+        });
 }
 
 void Suspension::publish(const Tick&, DrivingSnapshot& snapshot) const {

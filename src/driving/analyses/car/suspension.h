@@ -19,7 +19,6 @@ struct Suspension {
     void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
-    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     struct Corner {
@@ -28,7 +27,6 @@ private:
         Cooldown line{120};
     };
     std::map<std::uint8_t, Corner> corners_;  // by number
-    std::optional<std::uint8_t> offered_;
     Cooldown line_{180};
     TimesPerLap front_, rear_;  // at the stops
 };

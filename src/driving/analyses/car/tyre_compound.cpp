@@ -2,7 +2,6 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "coaching/trigger.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/readings/tyre_temperatures.h"
@@ -13,9 +12,7 @@
 
 namespace driving {
 
-using coaching::CoachingMessage;
 using coaching::Priority;
-using coaching::Trigger;
 using telemetry::TelemetryData;
 
 namespace {
@@ -40,13 +37,13 @@ std::optional<float> mean_wear(const TelemetryData& frame) {
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 
-CoachingMessage line(std::string key, Priority priority, Trigger trigger, NamedValues values = {}) {
-    return {.key = std::move(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = priority == Priority::high ? 10.0 : 8.0,
-            .trigger = trigger,
-            .category = "tire_compound"};
+Remark line(std::string key, Priority priority, NamedValues values, WhenHeard then = {}) {
+    return {{.key = std::move(key),
+             .values = std::move(values),
+             .priority = priority,
+             .expiry_s = priority == Priority::high ? 10.0 : 8.0,
+             .category = "tire_compound"},
+            std::move(then)};
 }
 
 }
@@ -145,10 +142,11 @@ TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
     if (told_wear_ || !wear || last_to_the_end) return std::nullopt;
     const float most = *std::ranges::max_element(*wear);
     const NamedValue worn{"W", whole(most)};
-    if (most > 80) return line("compound.wear_critical", Priority::high, Trigger::tire_wear, {worn});
+    const WhenHeard told = [](TyreCompound& self) { self.told_wear_ = true; };
+    if (most > 80) return line("compound.wear_critical", Priority::high, {worn}, told);
     if (most <= 65 || laps_ <= 10 || left >= 5) return std::nullopt;
-    return line(key_for("compound.wear_high", compound_), Priority::medium, Trigger::tire_wear,
-                {worn, {"R", std::to_string(left)}, {"C", std::string(facts(compound_).name)}});
+    return line(key_for("compound.wear_high", compound_), Priority::medium,
+                {worn, {"R", std::to_string(left)}, {"C", std::string(facts(compound_).name)}}, told);
 }
 
 void TyreCompound::follow_rain(const Tick& tick) {
@@ -166,18 +164,21 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         road = telemetry::Road::wet;
     if (told_weather_ || road == telemetry::Road::unknown) return std::nullopt;
     const float wetness = session.wetness.value_or(0);
+    const auto mismatch = [](const char* key, Priority priority) {
+        return line(key, priority, {}, [](TyreCompound& self) { self.told_weather_ = true; });
+    };
     if (road == telemetry::Road::wet) {
         if (compound_ <= Compound::hard || tick.frame.tyre() == telemetry::Tyre::dry)
-            return line("compound.mismatch_wet", Priority::high, Trigger::compound_mismatch);
+            return mismatch("compound.mismatch_wet", Priority::high);
         if (compound_ == Compound::intermediate && wetness > 0.7F)
-            return line("compound.inter_to_wet", Priority::medium, Trigger::compound_mismatch);
+            return mismatch("compound.inter_to_wet", Priority::medium);
     } else if (road == telemetry::Road::damp) {
         return std::nullopt;  // either will do
     } else if (compound_ == Compound::wet) {
         if (!session.is_raining() && session.rain_in_10min.value_or(0) <= 1)
-            return line("compound.mismatch_dry", Priority::high, Trigger::compound_mismatch);
+            return mismatch("compound.mismatch_dry", Priority::high);
     } else if (compound_ == Compound::intermediate && wetness < 0.1F) {
-        return line("compound.inter_to_dry", Priority::medium, Trigger::compound_mismatch);
+        return mismatch("compound.inter_to_dry", Priority::medium);
     }
     return std::nullopt;
 }
@@ -186,10 +187,11 @@ TyreCompound::Line TyreCompound::about_stop(const Tick& tick) const {
     const auto left = laps_left(tick.frame);
     const bool is_time = left >= 4 && left <= 7 && laps_ >= facts(compound_).life * 3 / 4;
     if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6) return std::nullopt;
-    return line(key_for("compound.pit_window", compound_), Priority::medium, Trigger::pit_window_optimal,
+    return line(key_for("compound.pit_window", compound_), Priority::medium,
                 {{"C", capitalised(facts(compound_).name)},
                  {"L", std::to_string(laps_)},
-                 {"R", std::to_string(*left)}});
+                 {"R", std::to_string(*left)}},
+                [](TyreCompound& self) { self.told_stop_ = true; });
 }
 
 TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const {
@@ -197,11 +199,11 @@ TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const
     if (!track || !Cooldown{120, line_.started}.is_due(tick.now)) return std::nullopt;
     const NamedValue degrees{"T", std::to_string(*track)};
     if (*track >= 41 && compound_ == Compound::soft && laps_ >= 6 && wear_per_lap_ > 3.5F)
-        return line("compound.hot_track", Priority::low, Trigger::none,
+        return line("compound.hot_track", Priority::low,
                     {degrees, {"R", fmt::format("{:.1f}", wear_per_lap_)}});
     const auto tyres = mean_tyre_temperature(tick.frame);
     if (*track < 20 && compound_ == Compound::hard && laps_ >= 4 && tyres < 75.0F && tyres)
-        return line("compound.cold_track", Priority::medium, Trigger::none, {degrees, {"E", whole(*tyres)}});
+        return line("compound.cold_track", Priority::medium, {degrees, {"E", whole(*tyres)}});
     return std::nullopt;
 }
 
@@ -212,17 +214,11 @@ TyreCompound::Line TyreCompound::about_stint(const TelemetryData& frame) {
         || left.value_or(0) <= 0)
         return std::nullopt;
     told_stint_lap_ = frame.lap_number;
-    return line("compound.stint_update", Priority::low, Trigger::none,
+    return line("compound.stint_update", Priority::low,
                 {{"L", std::to_string(laps_)},
                  {"C", std::string(facts(compound_).name)},
                  {"R", fmt::format("{:.1f}", wear_per_lap_)},
                  {"E", std::to_string(*left)}});
-}
-
-void TyreCompound::accepted(const CoachingMessage& line, double) {
-    told_wear_ |= line.trigger == Trigger::tire_wear;
-    told_weather_ |= line.trigger == Trigger::compound_mismatch;
-    told_stop_ |= line.trigger == Trigger::pit_window_optimal;
 }
 
 void TyreCompound::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

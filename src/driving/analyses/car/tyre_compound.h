@@ -16,11 +16,10 @@ enum class Compound : std::uint8_t { soft, medium, hard, intermediate, wet, unkn
 // Follows the stints of a race: how long the tyres will last, and whether they suit the track.
 struct TyreCompound {
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    using Line = std::optional<coaching::CoachingMessage>;
+    using Line = std::optional<Remark>;
     void follow_stint(const telemetry::TelemetryData& frame);
     void begin_stint(const telemetry::TelemetryData& frame, Compound compound);
     [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;

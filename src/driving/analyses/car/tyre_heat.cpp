@@ -158,23 +158,22 @@ void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, boo
     line.expiry_s = hot ? 8 : 6;
     line.trigger = hot ? Trigger::tire_temp_hot : Trigger::none;
     line.category = "tire_management";
-    lines.add(std::move(line));
+    telemetry::Wheels told{};
+    for (const std::size_t wheel : wheels) told[wheel] = temperature_of(wheel);
+    lines.add(std::move(line),
+              [hot, told](TyreHeat& self) { (hot ? self.hot_warnings_ : self.cold_warnings_).heard(told); });
 
-    offered_ = {};
-    for (const std::size_t wheel : wheels) offered_[wheel] = temperature_of(wheel);
     (hot ? cold_warnings_ : hot_warnings_).in_a_row = 0;
     last_line_ = tick.now;
     last_lap_ = tick.frame.lap_number;
 }
 
 // Only what the driver has heard counts as a warning.
-void TyreHeat::accepted(const CoachingMessage& line, double) {
-    if (line.key == "tire.optimal") return;
-    Warnings& warnings = line.trigger == Trigger::tire_temp_hot ? hot_warnings_ : cold_warnings_;
-    for (std::size_t wheel = 0; wheel < offered_.size(); ++wheel)
-        if (offered_[wheel] != 0) warnings.last[wheel] = offered_[wheel];
-    ++warnings.in_a_row;
-    ++warnings.since_window;
+void TyreHeat::Warnings::heard(const telemetry::Wheels& temperatures) {
+    for (std::size_t wheel = 0; wheel < last.size(); ++wheel)
+        if (temperatures[wheel] != 0) last[wheel] = temperatures[wheel];
+    ++in_a_row;
+    ++since_window;
 }
 
 void TyreHeat::all_in_window(const Tick& tick, const TyreTemperatures& window, Lines& lines) {

@@ -13,7 +13,6 @@ struct TyreTemperatures;
 // Tells when tyres are too hot or too cold, and once when all four have come into their window.
 struct TyreHeat {
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
 
@@ -25,6 +24,7 @@ private:
         telemetry::Wheels last{};  // °C, of the wheels that were spoken of; 0: none
 
         [[nodiscard]] double pause() const { return in_a_row == 0 ? 30 : in_a_row == 1 ? 60 : 120; }
+        void heard(const telemetry::Wheels& temperatures);
         [[nodiscard]] bool is_repetition(const Wheels& wheels, const telemetry::Wheels& temperatures) const;
     };
 
@@ -38,7 +38,6 @@ private:
     std::array<std::optional<double>, 4> outside_since_{};  // its window
     bool may_be_wets_ = false;  // a set without a name, from the rain until it is as warm as slicks are
     Warnings hot_warnings_, cold_warnings_;
-    telemetry::Wheels offered_{};  // °C, until the queue has taken the line
     std::optional<double> last_line_;
     std::int32_t last_lap_ = 0;  // with a warning
 };

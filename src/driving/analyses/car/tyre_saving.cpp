@@ -118,13 +118,10 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
     if (use >= Use::save && last_to_the_end(tick)) return;
     if (use == Use::push && tick.wet) return;  // the tread is not what holds him back
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
-    lines.add(line_on(use, tick));
-}
-
-void TyreSaving::accepted(const CoachingMessage& line, double now) {
-    if (line.trigger == Trigger::tire_wear) return;
-    told_ = advice();
-    use_line_.start(now);
+    lines.add(line_on(use, tick), [use](TyreSaving& self, const Heard& heard) {
+        self.told_ = use;
+        self.use_line_.start(heard.at);
+    });
 }
 
 void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
@@ -134,9 +131,9 @@ void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
     if (!is_told) return;
     rate_line_.start(tick.now);
     const NamedValue value{"rate", tenths(*rate)};
-    lines.add(*rate >= 5 ? line("tiresave.deg_very_high", Priority::medium, 6, Trigger::tire_wear,
+    lines.add(*rate >= 5 ? line("tiresave.deg_very_high", Priority::medium, 6, Trigger::none,
                                 {value, {"laps", std::to_string(laps_left().value_or(0))}, {"save", "0.3"}})
-                         : line("tiresave.deg_high", Priority::low, 5, Trigger::tire_wear, {value}));
+                         : line("tiresave.deg_high", Priority::low, 5, Trigger::none, {value}));
 }
 
 }

@@ -12,7 +12,6 @@ namespace driving {
 // How hard the tyres may be used, lap after lap of a race.
 struct TyreSaving {
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     enum class Use : std::uint8_t { push, normal, save, critical };

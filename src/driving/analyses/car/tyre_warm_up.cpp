@@ -111,16 +111,13 @@ void TyreWarmUp::judge(const Tick& tick, Lines& lines) {
     auto news = !out_lap_.told ? first_line(tick, warmth) : next_line(tick, warmth);
     if (!news) return;
     news->values.push_back({"temp", fmt::format("{:.0f}", temperature)});
-    lines.add(std::move(*news));
     next_try_.start(tick.now);
-    offered_ = warmth;
-}
-
-void TyreWarmUp::accepted(const CoachingMessage&, double now) {
-    rest_.start(now);
-    out_lap_.told = offered_;
-    out_lap_.ready_told |= offered_ == TyreWarmth::ready;
-    ++out_lap_.lines;
+    lines.add(std::move(*news), [warmth](TyreWarmUp& self, const Heard& heard) {
+        self.rest_.start(heard.at);
+        self.out_lap_.told = warmth;
+        self.out_lap_.ready_told |= warmth == TyreWarmth::ready;
+        ++self.out_lap_.lines;
+    });
 }
 
 void TyreWarmUp::follow_pits(const Tick& tick) {

@@ -16,7 +16,6 @@ enum class TyreWarmth : std::uint8_t { cold, warming, almost_ready, ready };
 struct TyreWarmUp {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
     struct Sample {
         double time;        // s
@@ -47,7 +46,6 @@ private:
     telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
     PitVisit pits_;
     OutLap out_lap_;
-    TyreWarmth offered_{};
     Cooldown rest_{35}, next_try_{10};  // behind a line that was heard, and behind one that was refused
 };
 

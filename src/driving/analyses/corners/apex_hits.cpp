@@ -191,13 +191,9 @@ void ApexHits::lap_done(const Tick& tick, Lines& lines) {
         line.key += "_corner";
         line.values = {{"corner", worst->label}};
     }
-    lines.add(std::move(line));
+    // As long as it stays so, that is no news.
+    lines.add(std::move(line), [is_good](ApexHits& self) { self.is_praised_ |= is_good; });
     lap_.clear();
-}
-
-// As long as it stays so, that is no news.
-void ApexHits::accepted(const coaching::CoachingMessage& line, double) {
-    is_praised_ |= line.key == "apex_hit.summary_high";
 }
 
 void ApexHits::log_lap(double rate) const {

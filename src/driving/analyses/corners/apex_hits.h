@@ -17,7 +17,6 @@ class ApexHits {
 public:
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     struct Sample {

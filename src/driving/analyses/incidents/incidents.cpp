@@ -186,11 +186,14 @@ void Incidents::say_next(const Tick& tick, Lines& lines) {
     }
     last_key_ = line.key;
     last_line_at_ = tick.now;
-    lines.add(std::move(line));
+    const bool counts = !is_urgent(line);
+    lines.add(std::move(line), [counts](Incidents& self) {
+        if (counts) self.count_line();
+    });
 }
 
-void Incidents::accepted(const CoachingMessage& line, double) {
-    if (is_urgent(line) || ++told_ != most_lines) return;
+void Incidents::count_line() {
+    if (++told_ != most_lines) return;
     log_info(
         "[POST_INCIDENT] Session cap reached ({} messages); non-critical incident messages suppressed "
         "for the rest of the session",

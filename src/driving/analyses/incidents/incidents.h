@@ -16,7 +16,6 @@ struct Incidents {
     void observe(const Tick& tick);
     void watch(const Tick& tick, Lines& lines);
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matter(const Tick& tick);
 
@@ -28,6 +27,7 @@ private:
     void look_at_dirt(const Tick& tick);
     void look_at_penalty(const Tick& tick);
     void say_next(const Tick& tick, Lines& lines);
+    void count_line();
 
     std::vector<coaching::CoachingMessage> waiting_;
     std::optional<double> last_line_at_;

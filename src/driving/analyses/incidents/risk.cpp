@@ -15,19 +15,16 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
-using coaching::Trigger;
 
 namespace {
 
 constexpr std::string_view category = "level6_risk_assessment";
 
-CoachingMessage risk_line(std::string key, NamedValues values, Priority priority,
-                          Trigger trigger = Trigger::none) {
+CoachingMessage risk_line(std::string key, NamedValues values, Priority priority) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = trigger,
             .category = std::string(category)};
 }
 
@@ -84,22 +81,24 @@ Risk::Line Risk::damage_line(const Tick& tick) {
     const float damage = acc_repair_seconds(tick.frame);
     told_damage_ = std::min(told_damage_, damage);  // it has been repaired
     if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
-    offered_damage_ = damage;
+    const auto tell = [damage](std::string key, NamedValues values, Priority priority) {
+        CoachingMessage line = risk_line(std::move(key), std::move(values), priority);
+        line.trigger = coaching::Trigger::risk_damage;
+        // A driver who was not told of the damage still has to be.
+        return Remark(std::move(line), [damage](Risk& self) { self.told_damage_ = damage; });
+    };
     const NamedValue repair{"repair", fmt::format("{:.0f}", damage)};
     const bool is_near_flag = tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F;
     if (damage < 30)
-        return is_near_flag
-                   ? std::nullopt  // nobody comes in for that any more
-                   : Line(risk_line("risk.damage_moderate", {repair}, Priority::low, Trigger::risk_damage));
+        return is_near_flag ? std::nullopt  // nobody comes in for that any more
+                            : Line(tell("risk.damage_moderate", {repair}, Priority::low));
 
     const bool is_critical = damage >= 60;
     const Priority priority = is_critical ? Priority::high : Priority::medium;
     if (is_near_flag)
-        return risk_line(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
-                         {{"laps", std::to_string(std::max(whole_laps(*tick.laps_to_go), 1))}}, priority,
-                         Trigger::risk_damage);
-    return risk_line(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority,
-                     Trigger::risk_damage);
+        return tell(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
+                    {{"laps", std::to_string(std::max(whole_laps(*tick.laps_to_go), 1))}}, priority);
+    return tell(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority);
 }
 
 Risk::Line Risk::track_limits_line(const Tick& tick) {
@@ -108,11 +107,6 @@ Risk::Line Risk::track_limits_line(const Tick& tick) {
     if (!was_valid || is_valid || tick.frame.lap_invalidated_by_rollback || ++lost_laps_ < 2)
         return std::nullopt;
     return risk_line("risk.track_limits", {{"count", fmt::format("{}", lost_laps_)}}, Priority::high);
-}
-
-// A driver who was not told of the damage still has to be.
-void Risk::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == Trigger::risk_damage) told_damage_ = offered_damage_;
 }
 
 }

@@ -10,22 +10,21 @@ namespace driving {
 // What may cost the race: a hit, a damaged car, a tyre unlike the others, laps lost to track limits.
 struct Risk {
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
     // One contact, one line: whoever else would speak of it leaves it to this one.
     [[nodiscard]] static bool tells_contacts(const Tick& tick);
 
 private:
-    using Line = std::optional<coaching::CoachingMessage>;
+    using Line = std::optional<Remark>;
     Line contact_line(const Tick& tick);
     Line damage_line(const Tick& tick);
     Line track_limits_line(const Tick& tick);
 
     double told_contact_ = -1;
     Cooldown contact_line_{5}, car_line_{15};
-    float told_damage_ = 0, offered_damage_ = 0;  // seconds of repair
-    std::optional<bool> was_valid_;               // the lap
+    float told_damage_ = 0;          // seconds of repair
+    std::optional<bool> was_valid_;  // the lap
     int lost_laps_ = 0;
 };
 

@@ -116,10 +116,10 @@ void SectorComparison::observe(const Tick& tick) {
     log_info("[SECTOR] Session best S{}: {:.3f}s", tick.sector->index + 1, time);
 }
 
-void SectorComparison::accepted(const CoachingMessage& line, double) {
-    if (!line.key.starts_with("sector.slower_") && line.key != "sector.recurring_loss") return;
-    for (std::size_t i = 0; i + 1 < sectors; ++i)
-        told_slow_[i] |= line.category == fmt::format("sector_feedback:S{}", i + 1);
+Remark SectorComparison::told_slow(CoachingMessage line, const Sector& sector) {
+    if (sector.index + 1 == sectors) return line;
+    return {std::move(line),
+            [index = sector.index](SectorComparison& self) { self.told_slow_[index] = true; }};
 }
 
 std::optional<double> SectorComparison::reference(const Tick& tick, const Sector& sector) const {
@@ -147,28 +147,26 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
     constexpr double just_now = 5;  // s
     const bool ends_lap = tick.sector->index + 1 == std::ssize(best_);
     const bool waits = ends_lap && !(lap_done_at_ && seconds_between(*lap_done_at_, tick.at) < just_now);
-    Lines found;
-    judge_sector(tick, found);
+    Line line = judge_sector(tick);
     until_lap_is_done_.reset();
-    for (const Lines::Found& each : found.waiting())
-        if (waits)
-            until_lap_is_done_ = each.line;
-        else
-            lines.add(each.line);
+    if (waits)
+        until_lap_is_done_ = std::move(line);
+    else if (line)
+        lines.add(*std::move(line));
 }
 
 void SectorComparison::lap_done(const Tick& tick, Lines& lines) {
     lap_done_at_ = tick.at;
     auto line = std::exchange(until_lap_is_done_, std::nullopt);
     if (!line) return;
-    line->priority = Priority::low;
+    line->line.priority = Priority::low;
     lines.add(*std::move(line));
 }
 
-void SectorComparison::judge_sector(const Tick& tick, Lines& lines) {
+SectorComparison::Line SectorComparison::judge_sector(const Tick& tick) {
     if (is_of_out_lap_ || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_)
         || !tick.frame.is_valid_lap)
-        return;
+        return std::nullopt;
     const Sector sector{
         .index = static_cast<std::size_t>(tick.sector->index),
         .time = tick.sector->time_ms / 1000.0,
@@ -176,52 +174,52 @@ void SectorComparison::judge_sector(const Tick& tick, Lines& lines) {
     const auto best = reference(tick, sector);
     const double threshold = threshold_of(tick.tier);
     const double loss = best ? sector.time - *best : 0;
-    if (loss > 0 && tick.takes_it_easy) return;
+    if (loss > 0 && tick.takes_it_easy) return std::nullopt;
     if (is_held_up(tick) && best && loss > threshold) {
-        if (is_odd(sector.index, sector.time, *best)) return;  // they are all on their way home
-        if (!traffic_line_.is_due(tick.now))
-            return log_info("[TRAFFIC] {} reframe not spoken (ack gate or queue declined)", sector.name);
-        traffic_line_.start(tick.now);
-        return lines.add({.key = "traffic.reframe",
-                          .values = {{"sector", sector.name}},
-                          .priority = Priority::low,
-                          .expiry_s = 4,
-                          .category = "traffic_hold"});
+        if (is_odd(sector.index, sector.time, *best)) return std::nullopt;  // they are all on their way home
+        if (!traffic_line_.start_if_due(tick.now)) {
+            log_info("[TRAFFIC] {} reframe not spoken (ack gate or queue declined)", sector.name);
+            return std::nullopt;
+        }
+        return CoachingMessage{.key = "traffic.reframe",
+                               .values = {{"sector", sector.name}},
+                               .priority = Priority::low,
+                               .expiry_s = 4,
+                               .category = "traffic_hold"};
     }
     if (best && repeats_loss(sector.index, loss, threshold)) {
         log_info("[SECTOR] Escalating repeated S{} loss (streak {})", sector.index + 1, repeated);
         CoachingMessage line = sector.line("sector.recurring_loss", Priority::high);
         line.values.push_back({"streak", std::to_string(repeated)});
         line.expiry_s = 5;
-        return lines.add(std::move(line));
+        return told_slow(std::move(line), sector);
     }
-    if (tick.wet) return;
+    if (tick.wet) return std::nullopt;
     if (!best) {
         const bool ends_lap = sector.index + 1 == sectors;  // whose time says more
-        if (tick.qualifying || ends_lap) return;
+        if (tick.qualifying || ends_lap) return std::nullopt;
         CoachingMessage line = sector.line("sector.first_baseline", Priority::low);
         line.values.push_back({"time", lap_time_phrase(std::llround(sector.time * 1000))});
-        return lines.add(std::move(line));
+        return line;
     }
-    compare(tick, sector, *best, lines);
+    return compare(tick, sector, *best);
 }
 
-void SectorComparison::compare(const Tick& tick, const Sector& sector, double best, Lines& lines) {
+SectorComparison::Line SectorComparison::compare(const Tick& tick, const Sector& sector, double best) {
     const double loss = sector.time - best;
-    if (is_odd(sector.index, sector.time, best)) return;
+    if (is_odd(sector.index, sector.time, best)) return std::nullopt;
     if (std::fabs(loss) < std::min(threshold_of(tick.tier), tick.frame.lap_time_tolerance())) {
         const double ms = std::round(loss * 1000);
-        if (ms >= 0 && ms <= 5 && !tick.qualifying)
-            lines.add(sector.line("sector.matched_pb", Priority::low));
-        return;
+        if (ms < 0 || ms > 5 || tick.qualifying) return std::nullopt;
+        return sector.line("sector.matched_pb", Priority::low);
     }
-    if (loss < 0 && tick.qualifying) return;
+    if (loss < 0 && tick.qualifying) return std::nullopt;
     const Verdict verdict = verdict_on(loss);
     const NamedValue delta{"delta", delta_phrase(tick.texts, loss)};
     CoachingMessage line = sector.line(std::string(verdict.key), verdict.priority, verdict.kind);
     line.values.push_back(delta);
     line.reason = tick.texts.translate(verdict.reason, {delta});
-    lines.add(std::move(line));
+    return loss > 0 ? told_slow(std::move(line), sector) : Remark(std::move(line));
 }
 
 void SectorComparison::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

@@ -17,7 +17,6 @@ struct SectorComparison {
     void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
-    void accepted(const coaching::CoachingMessage& line, double now);
     // When it was last driven
     [[nodiscard]] bool was_in_traffic(std::size_t sector) const { return in_traffic_[sector]; }
     // ... and the driver has heard that it was slow. Of the last one nobody knows yet at the end of the lap.
@@ -26,10 +25,12 @@ struct SectorComparison {
 private:
     static constexpr std::size_t sectors = 3;
     [[nodiscard]] bool is_held_up(const Tick& tick) const;
-    void judge_sector(const Tick& tick, Lines& lines);
+    using Line = std::optional<Remark>;
     struct Sector;
+    Line judge_sector(const Tick& tick);
     [[nodiscard]] std::optional<double> reference(const Tick& tick, const Sector& sector) const;
-    static void compare(const Tick& tick, const Sector& sector, double best, Lines& lines);
+    static Line compare(const Tick& tick, const Sector& sector, double best);
+    static Remark told_slow(coaching::CoachingMessage line, const Sector& sector);
     bool repeats_loss(std::size_t sector, double loss, double threshold);
 
     std::array<std::optional<double>, sectors> best_{};  // s, of this session
@@ -42,7 +43,7 @@ private:
     bool is_of_out_lap_ = false;       // the one that has just ended
     Cooldown traffic_line_{60};
     // The time of the lap says more than that of its last sector, and some games tell it later.
-    std::optional<coaching::CoachingMessage> until_lap_is_done_;
+    Line until_lap_is_done_;
     std::optional<Instant> lap_done_at_;
 };
 

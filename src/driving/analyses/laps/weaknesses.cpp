@@ -155,7 +155,8 @@ void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {
     auto line = weakness_line(worst(tick.track.key, shown_gain), tick.texts);
     if (!line) return;
     rest_.start(tick.now);
-    lines.add(std::move(*line));
+    WhenHeard knows = [values = line->values](Weaknesses& self) { self.tell(values); };
+    lines.add(std::move(*line), std::move(knows));
 }
 
 }

@@ -49,7 +49,6 @@ public:
 
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
-    void accepted(const coaching::CoachingMessage& line, double) { told_ = line.values; }
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
     // The three that cost most. Together they promise no more than the driver has shown can be gained.
@@ -57,6 +56,7 @@ public:
                                               std::optional<double> shown_gain) const;
     // The driver has heard of the same weakness, at the same place, or what to work on from the corner coach.
     [[nodiscard]] bool was_told(const coaching::CoachingMessage& line) const;
+    void tell(NamedValues values) { told_ = std::move(values); }  // of such a line
 
 private:
     struct Sum {

@@ -22,7 +22,6 @@ using telemetry::LapPhase;
 
 namespace {
 
-constexpr std::string_view launch = "formation.grid_launch", cold_tyres = "formation.cold_tires";
 constexpr float longest_grid_m = 800;
 
 CoachingMessage line(std::string key, Priority priority, NamedValues values,
@@ -167,14 +166,10 @@ void Formation::follow(const Tick& tick) {
 
 Formation::Line Formation::about_launch(const Tick& tick) {
     if (has_told_launch_ || !is_start_near(tick)) return std::nullopt;
-    CoachingMessage found = line(std::string(launch), Priority::high, {{"ctx", about_first_corner(tick)}});
+    CoachingMessage found =
+        line("formation.grid_launch", Priority::high, {{"ctx", about_first_corner(tick)}});
     found.category += ":launch";  // while it waits, what is said of the tyres must not take its place
-    return found;
-}
-
-void Formation::accepted(const CoachingMessage& line, double /*now*/) {
-    if (line.key == launch) has_told_launch_ = true;
-    if (line.key == cold_tyres) told_temperature_ = offered_temperature_;
+    return Remark(std::move(found), [](Formation& self) { self.has_told_launch_ = true; });
 }
 
 Formation::Line Formation::about_cold_tyres(const Tick& tick) {
@@ -182,8 +177,8 @@ Formation::Line Formation::about_cold_tyres(const Tick& tick) {
     if (!now || *now >= no_grip_below(tick.frame, tick.game)
         || std::fabs(*now - told_temperature_.value_or(-100)) < 6)
         return std::nullopt;
-    offered_temperature_ = now;
-    return line(std::string(cold_tyres), Priority::medium, {degrees(*now)});
+    return Remark(line("formation.cold_tires", Priority::medium, {degrees(*now)}),
+                  [now](Formation& self) { self.told_temperature_ = now; });
 }
 
 Formation::Line Formation::about_warming_tyres(const Tick& tick) {

@@ -15,13 +15,12 @@ struct Formation {
     [[nodiscard]] static bool is_over(const Tick& tick);
 
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
 
 private:
     enum class Stage : std::uint8_t { racing, grid, formation_lap, restart };
-    using Line = std::optional<coaching::CoachingMessage>;
+    using Line = std::optional<Remark>;
     void follow(const Tick& tick);
     void follow_way(const Tick& tick);
     [[nodiscard]] float metres_to_line(const Tick& tick) const;
@@ -38,7 +37,7 @@ private:
     float rolled_m_ = 0;
     double rolled_at_ = 0;
 
-    std::optional<float> told_temperature_, offered_temperature_;  // °C
+    std::optional<float> told_temperature_;  // °C
     double restarted_at_ = 0;
     Cooldown line_{8};
 };

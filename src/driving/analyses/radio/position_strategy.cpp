@@ -134,7 +134,7 @@ std::optional<Advice> advice_for(const Situation& now) {
     return std::nullopt;
 }
 
-std::optional<CoachingMessage> strategy_line(const Tick& tick, Radio& radio) {
+std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
     constexpr float too_late = 0.3F;  // laps, to win a place
     if ((tick.laps_to_go && *tick.laps_to_go < too_late) || nears_last_lap_or_flag(tick)) return std::nullopt;
     const Situation now(tick, radio);
@@ -145,18 +145,18 @@ std::optional<CoachingMessage> strategy_line(const Tick& tick, Radio& radio) {
     if (!gap) return std::nullopt;  // side by side
     const bool tells_laps = now.phase == Situation::Phase::closing && !now.knows_laps
                             && advice->key != "position.podium_final_defend";
-    if (tells_laps) radio.laps_told(now.laps);
-    return CoachingMessage{.key = std::string(advice->key),
-                           .values = {{"pos", std::to_string(now.position)},
-                                      {"p1", std::to_string(now.position - 1)},
-                                      {"laps", std::to_string(now.laps)},
-                                      {"unit", now.laps == 1 ? "lap" : "laps"},
-                                      {"gap", *gap},
-                                      {"ahead", ahead.value_or("")},
-                                      {"behind", behind.value_or("0.1")},
-                                      {"hint", ""}},
-                           .priority = advice->priority,
-                           .category = "position_strategy"};
+    return Remark({.key = std::string(advice->key),
+                   .values = {{"pos", std::to_string(now.position)},
+                              {"p1", std::to_string(now.position - 1)},
+                              {"laps", std::to_string(now.laps)},
+                              {"unit", now.laps == 1 ? "lap" : "laps"},
+                              {"gap", *gap},
+                              {"ahead", ahead.value_or("")},
+                              {"behind", behind.value_or("0.1")},
+                              {"hint", ""}},
+                   .priority = advice->priority,
+                   .category = "position_strategy"},
+                  tells_laps ? Radio::laps_told(now.laps) : WhenHeard());
 }
 
 }
@@ -175,7 +175,7 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
                  reason(change->cause));
     if (announced_ == 0 || is_no_news) announced_ = changes_.place();
     if (changes_.place() == 0 || !rest_.is_due(tick.now)) return;
-    std::optional<CoachingMessage> line;
+    std::optional<Remark> line;
     const bool is_first_lap = tick.frame.lap_number <= 1;  // there the radio alone follows the places
     if (is_first_lap && tick.allows(6, "level6_comms")) return void(announced_ = changes_.place());
     if (changes_.place() != announced_)
@@ -185,7 +185,8 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
              && !all.get<Radio>().has_place_news(tick.now))
         line = strategy_line(tick, all.get<Radio>());
     if (!line) return;
-    const Advised now{line->key.substr(line->key.rfind('_') + 1), changes_.place(), tick.frame.lap_number};
+    const std::string& key = line->line.key;
+    const Advised now{key.substr(key.rfind('_') + 1), changes_.place(), tick.frame.lap_number};
     if (std::exchange(advised_, now) == now) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));

@@ -39,9 +39,6 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
             .category = "level6_comms"};
 }
 
-// All other calls have a trigger of their own.
-bool is_from_pit_wall(const CoachingMessage& call) { return call.trigger == Trigger::none; }
-
 }
 
 bool Radio::is_on(const Tick& tick) {
@@ -53,28 +50,18 @@ void Radio::judge(const Tick& tick, Lines& lines) {
     constexpr double settled_s = 2;
     if (const auto told = std::exchange(told_call_, std::nullopt)) tick.radio_calls.told(*told);
     if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) crossed_at_ = tick.now;
-    place_ = tick.place.position;
     const bool has_settled = crossed_at_ && tick.now - *crossed_at_ >= settled_s;
     if (has_settled) crossed_at_.reset();
     auto call = find_call(tick);
     if (has_settled) car_ahead_ = tick.place.ahead;
-    if (!call) return;
-    if (!is_from_pit_wall(*call)) pause_.start(tick.now);
-    lines.add(std::move(*call));
+    if (call) lines.add(std::move(*call));
 }
 
-void Radio::accepted(const CoachingMessage& line, double now) {
-    if (is_from_pit_wall(line)) {
-        told_call_ = line;
-        pause_.start(now);
-    }
-    if (line.trigger == Trigger::radio_position) called_place_ = places_.told();
-    if (line.trigger != Trigger::radio_finallap) return;
-    final_lap_ = lap_;
-    final_lap_told_.start(now);
-    if (line.values.empty()) return;  // his place comes later
-    places_.heard(place_);
-    called_place_ = place_;
+// A line that others had made needless may not have told the laps.
+WhenHeard Radio::laps_told(std::int32_t laps) {
+    return [laps](Radio& self, const Heard& heard) {
+        if (!heard.in_other_words) self.told_laps_ = laps;
+    };
 }
 
 Radio::Line Radio::find_call(const Tick& tick) {
@@ -85,8 +72,12 @@ Radio::Line Radio::find_call(const Tick& tick) {
     const std::int32_t told = places_.told();
     auto place_call = places_.step(tick);
     if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one
-    if (place_call) place_call_.start(tick.now);
-    if (place_call) return place_call;
+    if (place_call) {
+        place_call_.start(tick.now);
+        pause_.start(tick.now);
+        return Remark(*std::move(place_call),
+                      [place = places_.told()](Radio& self) { self.called_place_ = place; });
+    }
     if (auto call = pit_wall_call(tick)) return call;
     return pause_.is_due(tick.now) && !places_.is_coming_out() ? gap_call(tick) : std::nullopt;
 }
@@ -111,14 +102,25 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     if (!final_lap_since_) final_lap_since_ = tick.now;
     if (tick.now - *final_lap_since_ > news_for_s || !final_lap_line_.start_if_due(tick.now))
         return std::nullopt;
-    const bool knows_place = !places_.is_place_old();
-    return CoachingMessage{
-        .key = knows_place ? "radio.final_lap" : "radio.final_lap_alone",
-        .values = knows_place ? NamedValues{{"pos", std::to_string(tick.place.position)}} : NamedValues(),
-        .priority = Priority::critical,
-        .expiry_s = 7,
-        .trigger = Trigger::radio_finallap,
-        .category = "race_awareness:final_lap"};
+    pause_.start(tick.now);
+    CoachingMessage call{.key = "radio.final_lap_alone",
+                         .priority = Priority::critical,
+                         .expiry_s = 7,
+                         .trigger = Trigger::radio_finallap,
+                         .category = "race_awareness:final_lap"};
+    std::optional<std::int32_t> place;  // else it comes later
+    if (!places_.is_place_old()) {
+        place = tick.place.position;
+        call.key = "radio.final_lap";
+        call.values = {{"pos", std::to_string(*place)}};
+    }
+    return Remark(std::move(call), [lap, place](Radio& self, const Heard& heard) {
+        self.final_lap_ = lap;
+        self.final_lap_told_.start(heard.at);
+        if (!place) return;
+        self.places_.heard(*place);
+        self.called_place_ = *place;
+    });
 }
 
 // Urgent ones do not wait for the pause to end.
@@ -129,11 +131,15 @@ Radio::Line Radio::pit_wall_call(const Tick& tick) {
     const RadioCall* next = tick.radio_calls.next();
     if (!next || (!is_free && next->priority > Priority::high) || !pit_wall_line_.start_if_due(tick.now))
         return std::nullopt;
-    return CoachingMessage{.key = next->key,
-                           .values = next->values,
-                           .priority = next->priority,
-                           .expiry_s = is_free ? 7.0 : 8.0,
-                           .category = "level6_comms"};
+    const CoachingMessage call{.key = next->key,
+                               .values = next->values,
+                               .priority = next->priority,
+                               .expiry_s = is_free ? 7.0 : 8.0,
+                               .category = "level6_comms"};
+    return Remark(call, [call](Radio& self, const Heard& heard) {
+        self.told_call_ = call;
+        self.pause_.start(heard.at);
+    });
 }
 
 // How the gap to the same car has changed since it last crossed the line.
@@ -149,7 +155,9 @@ Radio::Line Radio::gap_call(const Tick& tick) {
     constexpr std::int32_t laps_between = 5;
     if (crossed_at_ || tick.frame.lap_number <= gap_lap_ + laps_between) return std::nullopt;
     Line call = gaps(tick);
-    if (call) gap_lap_ = tick.frame.lap_number;
+    if (!call) return std::nullopt;
+    gap_lap_ = tick.frame.lap_number;
+    pause_.start(tick.now);
     return call;
 }
 

@@ -18,7 +18,6 @@ struct Radio {
     static bool is_on(const Tick& tick);
     void observe(const Tick& tick) { places_.observe(tick); }
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
     // Somebody else has just told the driver how the race stands.
     void keep_quiet(double now) { pause_.start(now); }
@@ -28,12 +27,12 @@ struct Radio {
     }
     // "2 laps to go": each number is told once, whoever has something to say with it.
     [[nodiscard]] bool are_laps_news(std::int32_t laps) const { return laps < told_laps_; }
-    void laps_told(std::int32_t laps) { told_laps_ = laps; }
+    [[nodiscard]] static WhenHeard laps_told(std::int32_t laps);
     // The driver's place, when the radio has called it.
     [[nodiscard]] std::int32_t called_place() const { return called_place_; }
 
 private:
-    using Line = std::optional<coaching::CoachingMessage>;
+    using Line = std::optional<Remark>;
     Line find_call(const Tick& tick);
     Line final_lap(const Tick& tick);
     Line pit_wall_call(const Tick& tick);
@@ -52,7 +51,7 @@ private:
     std::int32_t lap_ = 0;
     std::optional<double> crossed_at_;    // the line, until the figures of all cars are of the same lap
     std::optional<Neighbour> car_ahead_;  // when this lap began
-    std::int32_t place_ = 0, called_place_ = 0;
+    std::int32_t called_place_ = 0;
 };
 
 }

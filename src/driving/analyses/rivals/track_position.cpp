@@ -92,7 +92,6 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const auto gap = gap_phrase((is_about_ahead ? now.ahead : now.behind).value_or(0));
     if (key.empty() || (!gap && (key.find("gap") != key.npos || key.starts_with("trackpos.tire")))) return;
     rest_.start(tick.now);
-    if (tells_laps(key)) radio.laps_told(now.laps);
     lines.add({.key = std::string(key),
                .values = {{"pos", std::to_string(now.position)},
                           {"target", std::to_string(now.position - 1)},
@@ -102,7 +101,8 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                           {"gap", gap.value_or("")}},
                .priority = priority,
                .expiry_s = 8,
-               .category = "level6_track_position"});
+               .category = "level6_track_position"},
+              tells_laps(key) ? Radio::laps_told(now.laps) : WhenHeard());
 }
 
 // The last place with points and the first one without are worth the most.

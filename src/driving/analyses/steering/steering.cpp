@@ -108,7 +108,8 @@ void Steering::tell(const Judged& judged, const Tick& tick, Lines& lines) const 
                .category = "steering",
                .corner_number = judged.corner,
                .reason = tick.texts.translate("reason.steering.pick_line_and_commit"),
-               .confidence = considered_ < 4 ? 0.5F : 1});
+               .confidence = considered_ < 4 ? 0.5F : 1},
+              [](Steering& self, const Heard& heard) { self.line_.start(heard.at); });
 }
 
 void Steering::publish(const Tick&, DrivingSnapshot& snapshot) const {

@@ -19,7 +19,6 @@ class Steering {
 public:
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage&, double now) { line_.start(now); }
     void lap_done(const Tick& tick) { usual_.save_again(tick); }
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
     void new_session();  // what is usual stays

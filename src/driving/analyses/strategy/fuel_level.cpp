@@ -18,8 +18,6 @@ using coaching::Trigger;
 
 namespace {
 
-constexpr std::string_view tight = "fuel.final_lap_tight", call = "radio.pit_call";
-
 // What a lap takes: litres, or per cent of the energy
 NamedValue rate(const Tick& tick, const Reach& reach) {
     const float amount =
@@ -65,18 +63,17 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     // At the end of the next lap it would be too late.
     if (last_lap_with(tick, reach->laps) <= tick.frame.lap_number) {
         if (called_in_on_ == tick.frame.lap_number || !call_line_.start_if_due(tick.now)) return;
-        offered_call_on_ = tick.frame.lap_number;
-        return lines.add({.key = std::string(call),
+        return lines.add({.key = "radio.pit_call",
                           .priority = Priority::critical,
                           .expiry_s = 10,
                           .category = "fuel_management",
                           .reason = tick.texts.translate(
                               energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
-                              {rate(tick, *reach)})});
+                              {rate(tick, *reach)})},
+                         [lap = tick.frame.lap_number](FuelLevel& self) { self.called_in_on_ = lap; });
     }
     const int below = reach->laps < 2 ? 2 : 3;
     if (told_below_ == below || !low_line_.start_if_due(tick.now)) return;
-    offered_below_ = below;
     const long laps = std::lround(reach->laps);
     const bool one = laps == 1;
     lines.add({.key = energy ? (one ? "fuel.energy_low_one" : "fuel.energy_low")
@@ -84,16 +81,10 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                .values = {{"laps", std::to_string(laps)}},
                .priority = Priority::high,
                .expiry_s = 8,
-               .trigger = Trigger::fuel_low,
                .category = "fuel_management",
                .reason = tick.texts.translate(energy ? "reason.fuel.energy_plan_pit" : "reason.fuel.plan_pit",
-                                              {rate(tick, *reach)})});
-}
-
-void FuelLevel::accepted(const coaching::CoachingMessage& line, double) {
-    if (line.trigger == Trigger::fuel_low) told_below_ = offered_below_;
-    if (line.key == tight) told_tight_ = true;
-    if (line.key == call) called_in_on_ = offered_call_on_;
+                                              {rate(tick, *reach)})},
+              [below](FuelLevel& self) { self.told_below_ = below; });
 }
 
 // Too late for a stop. With the last drops nothing helps any more.
@@ -103,13 +94,14 @@ void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& line
     const bool is_tight = reach.laps < std::min(tick.laps_to_go.value_or(1) + reserve, 1.0F);
     if (!is_tight || reach.by_energy || !fuel || *fuel <= last_drops || tick.frame.finish_status != 0) return;
     if (told_tight_ || !tight_line_.start_if_due(tick.now)) return;
-    lines.add({.key = std::string(tight),
+    lines.add({.key = "fuel.final_lap_tight",
                .priority = Priority::high,
                .expiry_s = 8,
                .trigger = Trigger::save_fuel,
                .category = "fuel_management",
-               .reason = tick.texts.translate(
-                   "reason.fuel.final_lap", {{"litres", fmt::format("{:.1f}", *fuel)}, rate(tick, reach)})});
+               .reason = tick.texts.translate("reason.fuel.final_lap",
+                                              {{"litres", fmt::format("{:.1f}", *fuel)}, rate(tick, reach)})},
+              [](FuelLevel& self) { self.told_tight_ = true; });
 }
 
 void FuelLevel::lap_done(const Tick& tick, Lines& lines) {

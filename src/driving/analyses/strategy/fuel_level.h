@@ -10,7 +10,6 @@ namespace driving {
 struct FuelLevel {
     void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
     [[nodiscard]] static bool matters(const Tick& tick);
 
@@ -18,9 +17,8 @@ private:
     void judge_last_lap(const Tick& tick, const Reach& reach, Lines& lines);
 
     std::optional<int> told_below_;  // so many laps of fuel
-    int offered_below_ = 0;
-    bool told_tight_ = false;                              // on the last lap
-    std::int32_t called_in_on_ = 0, offered_call_on_ = 0;  // a lap
+    bool told_tight_ = false;        // on the last lap
+    std::int32_t called_in_on_ = 0;  // a lap
     Cooldown critical_line_{90}, call_line_{10}, low_line_{120}, save_line_{180}, tight_line_{10};
 };
 

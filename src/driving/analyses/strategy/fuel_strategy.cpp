@@ -22,8 +22,6 @@ using coaching::Trigger;
 
 namespace {
 
-constexpr std::string_view save_after_green = "fuel.post_sc_save";
-
 CoachingMessage line(std::string key, Priority priority, Trigger trigger = Trigger::none,
                      NamedValues values = {}) {
     return {.key = std::move(key),
@@ -48,11 +46,13 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
     }
     const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
     if (!is_news || !green_line_.start_if_due(tick.now)) return;
+    const WhenHeard knows = [](FuelStrategy& self) { self.green_at_.reset(); };
     if (fuel.missing < -1 && !fuel.energy_ends)
-        lines.add(line("fuel.post_sc_push", Priority::medium, Trigger::fuel_post_sc_push));
+        lines.add(line("fuel.post_sc_push", Priority::medium), knows);
     else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
-        lines.add(line(std::string(save_after_green), Priority::high, Trigger::save_fuel,
-                       {litres("save", fuel.to_save())}));
+        lines.add(
+            line("fuel.post_sc_save", Priority::high, Trigger::save_fuel, {litres("save", fuel.to_save())}),
+            knows);
 }
 
 void FuelStrategy::judge(const Tick& tick, Lines& lines) {
@@ -65,19 +65,22 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     if (!settle(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
     pause_.start(tick.now);
     const Told before = std::exchange(offered_, now);
+    const WhenHeard knows = [now](FuelStrategy& self) { self.told_ = now; };
 
     const NamedValue save = litres("save", now.to_save), lap{"lap", std::to_string(now.stop_lap)};
     if (now.grade == Grade::marginal)
-        return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_fuel, {save}));
+        return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_fuel, {save}), knows);
     if (now.grade == Grade::critical) {
         const float loss = RaceFuel::second_per_litre * now.to_save;  // s a lap
         return lines.add(fuel->stop_is_quicker(tick.references.pit_loss)
                              ? line("fuel.critical_splash_lap", Priority::high, Trigger::none, {lap})
                              : line("fuel.critical_save", Priority::high, Trigger::save_fuel,
-                                    {save, litres("loss", loss)}));
+                                    {save, litres("loss", loss)}),
+                         knows);
     }
     lines.add(fuel->laps > 3 ? line("fuel.impossible_splash", Priority::critical, Trigger::none, {lap})
-                             : line("fuel.impossible_now", Priority::critical));
+                             : line("fuel.impossible_now", Priority::critical),
+              knows);
     // In case that he cannot listen just now
     if (before.grade != now.grade || before.stop_lap != now.stop_lap)
         tick.radio_calls.add({.key = "radio.strat.fuel_cannot_finish", .kind = "strategy"});
@@ -104,13 +107,6 @@ bool FuelStrategy::is_news(const Told& now, const RaceFuel& fuel) const {
     if (is_reminder && fuel.laps_to_save() < 2) return false;
     return now.grade > told_.grade || now.to_save >= told_.to_save + clearly_more
            || std::abs(now.lap - told_.lap) >= known_for_laps;
-}
-
-void FuelStrategy::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == Trigger::fuel_post_sc_push || line.key == save_after_green)
-        green_at_.reset();
-    else
-        told_ = offered_;
 }
 
 void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

@@ -14,7 +14,6 @@ struct DrivingSnapshot;
 // Whether the fuel in the tank will bring the car to the end of the race, and what has to be done if not.
 struct FuelStrategy {
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:

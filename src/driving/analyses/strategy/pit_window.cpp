@@ -21,20 +21,18 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
-using coaching::Trigger;
 
 namespace {
 
 constexpr float critical_laps = 2, window_laps = 6;  // that the car can still go
 constexpr float unknown_laps = std::numeric_limits<float>::max();
+constexpr std::string_view tyre_loss = "pitwin.tire_deg";
 
-CoachingMessage line(std::string key, Priority priority, double expiry_s, Trigger trigger,
-                     NamedValues values = {}) {
+CoachingMessage line(std::string key, Priority priority, double expiry_s, NamedValues values = {}) {
     return {.key = std::move(key),
             .values = std::move(values),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = trigger,
             .category = "level6_pit_window"};
 }
 
@@ -88,8 +86,8 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (!line && pause_.is_due(tick.now) && first_reckoned_.is_due(tick.now))
         line = about_refuelling(tick, stop);
     if (!line) return;
-    pause_ = {line->trigger == Trigger::pit_window_tire_deg ? 90.0 : 60.0, tick.now};
-    if (line->priority == Priority::critical) stint_.owes_call = true;
+    pause_ = {line->line.key == tyre_loss ? 90.0 : 60.0, tick.now};
+    if (line->line.priority == Priority::critical) stint_.owes_call = true;
     call_in(tick);
     lines.add(std::move(*line));
 }
@@ -118,9 +116,11 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
         : is_open ? "Open"
                   : "Closing",
         stop->now, stop->start, stop->end, stop->chances);
-    if (is_last) return line("pitwin.mandatory_last_lap", Priority::critical, 6, Trigger::none);
-    return line(is_open ? "pitwin.mandatory_open" : "pitwin.mandatory_closing", Priority::high, 6,
-                Trigger::pit_window_mandatory, {{"laps", std::to_string(stop->chances)}});
+    if (is_last) return line("pitwin.mandatory_last_lap", Priority::critical, 6);
+    CoachingMessage call = line(is_open ? "pitwin.mandatory_open" : "pitwin.mandatory_closing",
+                                Priority::high, 6, {{"laps", std::to_string(stop->chances)}});
+    call.trigger = coaching::Trigger::pit_window_mandatory;
+    return call;
 }
 
 PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<MandatoryStop>& owed) {
@@ -137,10 +137,11 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     const telemetry::SessionContext& session = tick.frame.session;
     if (!owed && owes_stop(session) && has_stop_window(session)) return std::nullopt;  // they will
-    return line("pitwin.open", Priority::high, 6, Trigger::pit_window_open,
-                {{"open", std::to_string(std::max(last - 2, now))},
-                 {"close", std::to_string(last)},
-                 {"ctx", way_to_pits(tick)}});
+    return Remark(line("pitwin.open", Priority::high, 6,
+                       {{"open", std::to_string(std::max(last - 2, now))},
+                        {"close", std::to_string(last)},
+                        {"ctx", way_to_pits(tick)}}),
+                  [](PitWindow& self) { self.stint_.told_open = true; });
 }
 
 PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
@@ -153,7 +154,7 @@ PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
         tick.texts.translate(laps > 1 ? "pitwin.laps_many" : "pitwin.laps_one",
                              {{"laps", std::to_string(laps)}, {"pit", way_to_pits(tick)}});
     return line(reach.by_energy ? "pitwin.energy_critical" : "pitwin.critical", Priority::critical, 8,
-                Trigger::none, {{"suffix", how_long}});
+                {{"suffix", how_long}});
 }
 
 std::optional<float> PitWindow::costly_tyres(const Tick& tick) const {
@@ -167,17 +168,18 @@ std::optional<float> PitWindow::costly_tyres(const Tick& tick) const {
 PitWindow::Line PitWindow::about_tyres(const Tick& tick) const {
     const auto loss = costly_tyres(tick);
     if (stint_.told_tyres || !loss) return std::nullopt;
-    return line("pitwin.tire_deg", Priority::medium, 5, Trigger::pit_window_tire_deg,
-                {{"deg", fmt::format("{:.1f}", *loss)}, {"laps", std::to_string(stint_.pace.laps())}});
+    return Remark(line(std::string(tyre_loss), Priority::medium, 5,
+                       {{"deg", fmt::format("{:.1f}", *loss)}, {"laps", std::to_string(stint_.pace.laps())}}),
+                  [](PitWindow& self) { self.stint_.told_tyres = true; });
 }
 
 PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
     const auto left = worn_pads(tick);
     if (stint_.told_brakes || !left) return std::nullopt;
     const NamedValue pct{"pct", whole(std::floor(*left))};
-    return *left <= 10
-               ? line("pitwin.brake_critical", Priority::critical, 5, Trigger::pit_window_brake_wear, {pct})
-               : line("pitwin.brake_high", Priority::high, 5, Trigger::pit_window_brake_wear, {pct});
+    return Remark(*left <= 10 ? line("pitwin.brake_critical", Priority::critical, 5, {pct})
+                              : line("pitwin.brake_high", Priority::high, 5, {pct}),
+                  [](PitWindow& self) { self.stint_.told_brakes = true; });
 }
 
 // The amount that is set in the car for the stop, against the one that it takes.
@@ -196,20 +198,13 @@ PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optiona
     if (std::fabs(difference) < tolerance) return std::nullopt;
     const auto told = stint_.told_fuel_to_add;
     if (told && std::fabs(difference - *told) <= tolerance) return std::nullopt;
-    stint_.offered_fuel_to_add = difference;
     log_info(
         "[PIT_WINDOW] CVX-6082 MFD fuel check: mfd {:.1f}L, needed {:.1f}L, burn {:.2f}L/lap, lap {}, fuel "
         "stop lap {}, mandatory open {}",
         *set, to_add, *tick.fuel_per_lap, frame.lap_number, last_lap, stops_for_rules);
-    return line("pitwin.fuel_add_mfd", Priority::high, 6, Trigger::pit_window_fuel_add,
-                {{"add", whole(to_add)}, {"mfd", whole(*set)}});
-}
-
-void PitWindow::accepted(const CoachingMessage& line, double) {
-    if (line.trigger == Trigger::pit_window_open) stint_.told_open = true;
-    if (line.trigger == Trigger::pit_window_tire_deg) stint_.told_tyres = true;
-    if (line.trigger == Trigger::pit_window_brake_wear) stint_.told_brakes = true;
-    if (line.trigger == Trigger::pit_window_fuel_add) stint_.told_fuel_to_add = stint_.offered_fuel_to_add;
+    return Remark(
+        line("pitwin.fuel_add_mfd", Priority::high, 6, {{"add", whole(to_add)}, {"mfd", whole(*set)}}),
+        [difference](PitWindow& self) { self.stint_.told_fuel_to_add = difference; });
 }
 
 PitCall PitWindow::pit_call(const Tick& tick) const {

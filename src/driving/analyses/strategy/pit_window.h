@@ -18,11 +18,10 @@ struct PitWindow {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick);
-    void accepted(const coaching::CoachingMessage& line, double now);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    using Line = std::optional<coaching::CoachingMessage>;
+    using Line = std::optional<Remark>;
     [[nodiscard]] PitCall pit_call(const Tick& tick) const;
     // The seconds that each lap takes longer, when new tyres would pay for the stop
     [[nodiscard]] std::optional<float> costly_tyres(const Tick& tick) const;
@@ -40,7 +39,7 @@ private:
         bool told_open = false, told_tyres = false, told_brakes = false;
         bool owes_call = false;  // into the pits
         std::optional<std::int32_t> told_critical_lap;
-        std::optional<float> told_fuel_to_add, offered_fuel_to_add;  // l more than is set in the car
+        std::optional<float> told_fuel_to_add;  // l more than is set in the car
     };
     Stint stint_;
     MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;

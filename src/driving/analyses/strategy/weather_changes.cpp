@@ -1,13 +1,10 @@
 #include "driving/analyses/strategy/weather_changes.h"
 
-#include "coaching/trigger.h"
-
 #include <cmath>
 
 namespace driving {
 
 using coaching::Priority;
-using coaching::Trigger;
 
 namespace {
 
@@ -41,7 +38,8 @@ bool WeatherChanges::matters(const Tick& tick) {
 }
 
 void WeatherChanges::judge(const Tick& tick, Lines& lines) {
-    const auto look = [&](Watched& watched, const std::optional<float>& level, auto change_of) {
+    const auto look = [&](Watched WeatherChanges::*kind, const std::optional<float>& level, auto change_of) {
+        Watched& watched = this->*kind;
         if (!level || !std::isfinite(*level) || !watched.rest.is_due(tick.now)) return;
         if (!watched.told) watched.told = level;
         const auto change = change_of(*watched.told, *level);
@@ -51,21 +49,15 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
             watched.told = level;
             return;
         }
-        watched.offered = *level;
         watched.rest.start(tick.now);
-        lines.add({.key = std::string(change->key),
-                   .priority = change->priority,
-                   .trigger = &watched == &rain_ ? Trigger::weather_rain : Trigger::none,
-                   .category = "weather"});
+        lines.add({.key = std::string(change->key), .priority = change->priority, .category = "weather"},
+                  [kind, level](WeatherChanges& self) {
+                      (self.*kind).told = level;
+                      (self.*kind).since.reset();
+                  });
     };
-    look(rain_, tick.frame.session.rain_level, change_of_rain);
-    look(wetness_, tick.frame.session.wetness, change_of_track);
-}
-
-void WeatherChanges::accepted(const coaching::CoachingMessage& line, double) {
-    Watched& watched = line.trigger == Trigger::weather_rain ? rain_ : wetness_;
-    watched.told = watched.offered;
-    watched.since.reset();
+    look(&WeatherChanges::rain_, tick.frame.session.rain_level, change_of_rain);
+    look(&WeatherChanges::wetness_, tick.frame.session.wetness, change_of_track);
 }
 
 }

@@ -11,14 +11,12 @@ namespace driving {
 struct WeatherChanges {
     [[nodiscard]] static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     // Weather changes slowly, so it is held against what the driver was last told. After a line half a minute
     // goes by without a look at it: rain comes and goes.
     struct Watched {
         std::optional<float> told;
-        float offered = 0;            // until the queue has taken the line
         std::optional<double> since;  // when it changed
         Cooldown rest{30};
     };

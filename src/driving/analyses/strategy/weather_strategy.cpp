@@ -62,14 +62,11 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
         || (decision->advice == Advice::stay_out && outlook.laps_left <= worth_a_word))
         return;
     rest_.start(tick.now);
-    offered_ = decision;
-    lines.add(line_of(*decision));
-}
-
-void WeatherStrategy::accepted(const coaching::CoachingMessage& line, double) {
-    last_ = offered_;
-    heavy_rain_said_ |= line.key.starts_with("weather.heavy_rain");
-    drying_said_ |= line.key.starts_with("weather.track_drying");
+    lines.add(line_of(*decision), [decision](WeatherStrategy& self) {
+        self.last_ = decision;
+        self.heavy_rain_said_ |= decision->key.starts_with("weather.heavy_rain");
+        self.drying_said_ |= decision->key.starts_with("weather.track_drying");
+    });
 }
 
 coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {

@@ -14,7 +14,6 @@ namespace driving {
 struct WeatherStrategy {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
-    void accepted(const coaching::CoachingMessage& line, double now);
 
 private:
     enum class Advice : std::uint8_t { stay_out, pit_soon, pit_now };
@@ -30,7 +29,6 @@ private:
     static coaching::CoachingMessage line_of(const Decision& decision);
 
     Cooldown rest_{60};
-    std::optional<Decision> offered_;
     // What was said of the tyres that are on the car now
     bool on_wets_ = false, heavy_rain_said_ = false, drying_said_ = false;
     std::optional<Decision> last_;

@@ -16,17 +16,11 @@ struct Brakes : testing::Test, TickMaker {
     Keys drive(double seconds) {
         Keys heard;
         for (double time = 0; time < seconds; time += 0.5, wait(0.5))
-            for (std::string& key : hear_all()) {
+            for (std::string& key : hear(analysis)) {
                 heard.push_back(std::move(key));
                 said = text();
             }
         return heard;
-    }
-    Keys hear_all() {
-        if constexpr (requires { analysis.accepted({}, 0.0); })
-            return hear(analysis);
-        else
-            return ask(analysis);
     }
 };
 

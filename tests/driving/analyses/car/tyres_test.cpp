@@ -207,7 +207,7 @@ TEST_F(CarLines, the_suspension_hits_its_stops) {
         Keys keys;
         for (const auto& found : lines.waiting()) {
             keys.push_back(found.line.key);
-            analysis.accepted(found.line, tick.now);
+            take(found, analysis);
         }
         return keys;
     };

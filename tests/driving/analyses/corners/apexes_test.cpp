@@ -119,7 +119,7 @@ TEST_F(Apexes, that_are_all_hit_are_praised_once) {
     const auto lap = [&](float apex) {
         for (const int corner : {1, 2, 3}) pass(hits, corner, slowest_at(apex));
         const std::string heard = lap_summary();
-        if (!heard.empty()) hits.accepted(lines.waiting()[0].line, tick.now);
+        if (!heard.empty()) take(lines.waiting()[0], hits);
         return heard;
     };
     EXPECT_EQ(lap(100), "apex_hit.summary_high");

@@ -24,7 +24,7 @@ struct AfterIncident : testing::Test, InARace {
             if (ticks % 5 == 0) analysis.judge(tick, said);
             for (const auto& found : said.waiting()) {
                 heard.push_back(found.line.key);
-                analysis.accepted(found.line, tick.now);
+                take(found, analysis);
             }
         }
         return heard;

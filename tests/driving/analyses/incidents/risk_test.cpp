@@ -59,6 +59,21 @@ TEST_F(RaceRisk, a_hit_and_its_damage) {
     EXPECT_EQ(text(), "Heavy damage, 3 to go. Nurse it home.");
 }
 
+TEST_F(RaceRisk, damage_that_was_refused_is_told_when_a_lesser_one_is_taken_late) {
+    const auto line_about = [&](float damage) {
+        wait(15);
+        frame.car_damage_front = frame.car_damage_rear = frame.car_damage_left = frame.car_damage_right =
+            damage;
+        EXPECT_EQ(ask(analysis).size(), 1U);
+        return lines.waiting().at(0);
+    };
+    const auto waits_for_queue = line_about(20);
+    std::ignore = line_about(60);
+    take(waits_for_queue, analysis);
+    wait(15);
+    EXPECT_EQ(ask(analysis).size(), 1U);
+}
+
 TEST_F(RaceRisk, near_the_flag_nobody_has_a_dent_repaired) {
     frame.suspension_damage[1] = 0.5F;
     tick.laps_to_go = 2.4F;

@@ -127,7 +127,11 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.weakest_sector"});
     EXPECT_EQ(drive({30.1, 36, 30.2}), Keys{}) << "an accident";
     auto& sectors = analyses.get<SectorComparison>();
-    sectors.accepted({.key = "sector.slower_med", .category = "sector_feedback:S2"}, 0);
+    references.best = references.best_of_type = lap.best_before;
+    const SectorEnd end{.index = 1, .time_ms = 30'600};
+    tick.sector = &end;
+    EXPECT_EQ(hear(sectors), Keys{"sector.slower_med"});
+    tick.sector = nullptr;
     EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.pace_summary"})
         << "he has heard of the sector at its end, and not how quick the lap was";
     EXPECT_EQ(drive({30.6, 30.1, 30.2}), Keys{"lap.weakest_sector"});

@@ -286,9 +286,9 @@ TEST_F(RaceRadio, the_pit_wall_waits_for_its_turn_unless_it_is_urgent) {
     EXPECT_THAT(drive_at(4, 60), IsEmpty());
     call(coaching::Priority::high);
     ASSERT_THAT(ask(radio), ElementsAre("radio.pit_call"));
-    const coaching::CoachingMessage heard_late = lines.waiting()[0].line;
+    const Lines::Found heard_late = lines.waiting()[0];
     ask(radio);
-    radio.accepted(heard_late, tick.now);
+    take(heard_late, radio);
     EXPECT_THAT(drive_at(4, 60), IsEmpty()) << "somebody else had the queue for a tick";
     radio_calls.add({.key = "radio.pit_call", .priority = coaching::Priority::high, .kind = "pitcall"});
     tick.laps_to_go = 0.9F;

@@ -26,7 +26,7 @@ struct RacePlan : testing::Test, TickMaker {
     std::vector<std::string> drive(auto& analysis, double seconds) {
         std::vector<std::string> heard;
         for (const double end = tick.now + seconds; tick.now < end; wait(0.5))
-            for (std::string& key : ask(analysis)) heard.push_back(std::move(key));
+            for (std::string& key : hear(analysis)) heard.push_back(std::move(key));
         return heard;
     }
     void end_lap(auto& analysis, double time) {
@@ -131,7 +131,10 @@ TEST_F(RacePlan, the_laps_to_go_are_counted_once) {
     TrackPosition advice;
     tick.laps_to_go = 2.5F;
     tick.place = {.position = 6, .field = 20, .ahead = Neighbour{1, 3.1F}, .behind = Neighbour{2, 4}};
-    EXPECT_THAT(drive(strategy, 60), ElementsAre("position.points_final_hold"));
+    EXPECT_THAT(ask(strategy), ElementsAre("position.points_final_hold"));
+    wait(60);
+    ++frame.lap_number;
+    EXPECT_THAT(drive(strategy, 60), ElementsAre("position.points_final_hold")) << "nobody heard it";
     EXPECT_THAT(drive(advice, 60), IsEmpty());
     tick.place.ahead->gap = 1.9F;
     EXPECT_THAT(drive(strategy, 60), ElementsAre("position.points_mid_attack")) << "that is news";

@@ -146,7 +146,7 @@ TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
     TrackPosition advice;
     const auto drive = [&](float behind) {
         maker.wait(61);
-        maker.analyses.get<Radio>().laps_told(99);
+        maker.analyses.heard(Radio::laps_told(99), {});
         maker.tick.place = {.position = 5, .behind = Neighbour{2, behind}};
         return maker.ask(advice);
     };
@@ -160,7 +160,7 @@ TEST(TrackPosition, who_knows_how_many_laps_are_left_still_hears_of_spent_tires)
     maker.frame.tyre_core_temp = telemetry::Wheels{118, 118, 118, 118};
     maker.tick.laps_to_go = 3;
     maker.tick.place = {.position = 5, .behind = Neighbour{2, 1.2F}};
-    maker.analyses.get<Radio>().laps_told(3);
+    maker.analyses.heard(Radio::laps_told(3), {});
     maker.wait(10);
     TrackPosition advice;
     EXPECT_THAT(maker.ask(advice), ElementsAre("trackpos.tire_yield"));
