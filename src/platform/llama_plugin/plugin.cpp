@@ -81,6 +81,7 @@ public:
         return guarded([&]() -> Result<> {
             context_.reset(llama_init_from_model(model_.get(), parameters));
             if (!context_) return failed("no context");
+            threads_ = lower_threads(*context_, wanted.threads);
             return {};
         });
     }
@@ -121,6 +122,7 @@ public:
 private:
     llama_model_ptr model_;
     const llama_vocab* vocabulary_ = llama_model_get_vocab(model_.get());
+    std::shared_ptr<ggml_threadpool> threads_;
     llama_context_ptr context_;
     llama_sampler_ptr sampler_;
 };

@@ -12,4 +12,7 @@ Backends find_backends() {
     return {folder, folder / "libllama-gpu-backend.so"};
 }
 
+// They have the priority of the thread that starts them.
+std::shared_ptr<ggml_threadpool> lower_threads(llama_context&, int) { return nullptr; }
+
 }
