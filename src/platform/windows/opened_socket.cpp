@@ -8,11 +8,8 @@ void close_on_exec(std::intptr_t socket) {
     SetHandleInformation(reinterpret_cast<HANDLE>(socket), HANDLE_FLAG_INHERIT, 0);
 }
 
-// What Linux calls "reuse" would let two programs listen on one port here.
-void share_no_port(std::intptr_t socket) {
-    const BOOL yes = TRUE;
-    setsockopt(static_cast<SOCKET>(socket), SOL_SOCKET, SO_EXCLUSIVEADDRUSE,
-               reinterpret_cast<const char*>(&yes), sizeof yes);
-}
+// Windows gives a port to one program anyway, unless that asks for what Linux calls "reuse". Asked to give it
+// "exclusively", it would not give it to our next listener while somebody is still connected to the last one.
+void share_no_port(std::intptr_t) {}
 
 }
