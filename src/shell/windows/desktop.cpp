@@ -91,6 +91,9 @@ Win32Desktop::Win32Desktop(const ShellSettings& settings)
     }
     // What a page shows before it has been given a ground: nothing, in place of a white flash over the game.
     SetEnvironmentVariableW(L"WEBVIEW2_DEFAULT_BACKGROUND_COLOR", L"00FFFFFF");
+    // Who installs a new version while this one runs gets it started. Nobody else starts it by himself.
+    RegisterApplicationRestart(PathGetArgsW(GetCommandLineW()),
+                               RESTART_NO_CRASH | RESTART_NO_HANG | RESTART_NO_REBOOT);
     start_web_view();
 }
 
