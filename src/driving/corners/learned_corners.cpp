@@ -2,9 +2,8 @@
 
 #include "base/log.h"
 #include "database/corners/corner_lists.h"
-#include "database/driving/lap_samples.h"
-#include "database/driving/personal_bests.h"
 #include "driving/corners/detection.h"
+#include "driving/reference/references.h"
 
 #include <algorithm>
 #include <cmath>
@@ -59,16 +58,12 @@ std::optional<CornerList> correct_directions(const Tick& tick, std::span<const T
 
 // Who drives more slowly, or a slower car, does not turn as hard in each: what those laps lack is still there
 // unless the fastest one lacks it, too.
-bool misses_corners(const Apexes& found, const Apexes& stored, const LearnedList& list, Database& db) {
+bool misses_corners(const Apexes& found, const Apexes& stored, const std::optional<FastestLap>& fastest) {
     const bool is_shorter = found.size() < stored.size()
                             && std::ranges::all_of(found, [&](auto apex) { return has(stored, apex); });
     if (!is_shorter) return false;
-    const auto fastest = fastest_lap_here(db, list.track, list.layout, list.game).value_or(std::nullopt);
-    const auto samples = fastest ? get_lap_samples(db, *fastest).value_or(std::vector<TelemetryData>())
-                                 : std::vector<TelemetryData>();
-    const std::span<const TelemetryData> lap = in_one_turn(samples);
-    if (lap.empty()) return true;
-    const Apexes there = apexes_of(detect_corners(lap));
+    if (!fastest || fastest->corners.empty()) return true;
+    const Apexes there = apexes_of(fastest->corners);
     return std::ranges::any_of(stored, [&](auto apex) { return !has(found, apex) && has(there, apex); });
 }
 
@@ -93,7 +88,8 @@ bool is_time_for_another_list(const Tick& tick, const LapResult& lap, const Lear
     const auto votes =
         std::ranges::count_if(*window, [&](const Apexes& other) { return agrees(other) && differs(other); });
     constexpr std::int64_t enough = 3;
-    if (found.empty() || !differs(found) || votes < enough || misses_corners(found, stored, list, db))
+    if (found.empty() || !differs(found) || votes < enough
+        || misses_corners(found, stored, tick.references.fastest_here))
         return false;
     log_info(
         "[CORNERS] Replacing the learned corners for '{}': {} corners become {} ({} of the last {} laps "

@@ -6,6 +6,7 @@
 #include "database/driving/reference_laps.h"
 #include "database/driving/sessions_and_laps.h"
 #include "database/setups/history.h"
+#include "driving/corners/detection.h"
 #include "telemetry/reader/possible.h"
 
 #include <algorithm>
@@ -56,6 +57,14 @@ void read_consumption(References& references, const ReferencesFor& driven, Datab
                  driven.track, stored->litres_per_lap, stored->samples,
                  is_of_this_track ? "this track" : "any track");
     references.consumption = {stored->litres_per_lap, is_of_this_track};
+}
+
+void read_fastest_lap(References& references, const ReferencesFor& driven, Database& db) {
+    const auto lap =
+        fastest_lap_here(db, {driven.track}, driven.layout, db.last_game()).value_or(std::nullopt);
+    if (!lap || (references.fastest_here && references.fastest_here->lap_id == *lap)) return;
+    const auto frames = get_lap_samples(db, *lap).value_or(std::vector<telemetry::TelemetryData>());
+    references.fastest_here = {*lap, detect_corners(in_one_turn(frames))};
 }
 
 // Practice may also be compared with the best lap of any session.
@@ -171,6 +180,7 @@ References read_references(References references, const ReferencesFor& driven, D
     read_brake_points(references, driven, db);
     read_stops(references, driven, db);
     read_consumption(references, driven, db);
+    read_fastest_lap(references, driven, db);
     const auto lap = choose_reference_lap(references, driven, db);
     if (lap && references.trace && references.trace->lap_id() == *lap) return references;
     references.trace = nullptr;

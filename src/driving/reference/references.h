@@ -4,6 +4,7 @@
 #include "database/driving/personal_bests.h"
 #include "database/driving/pit_stops.h"
 #include "driving/reference/lap_gears.h"
+#include "names/corner.h"
 
 #include <memory>
 #include <optional>
@@ -17,6 +18,12 @@ struct StoredConsumption {
     bool is_of_this_track = false;
 };
 
+// In whatever car, in the dry
+struct FastestLap {
+    std::int64_t lap_id = 0;
+    std::vector<names::CornerDefinition> corners;  // that it shows; empty: it was not recorded
+};
+
 // What the driver is compared with: the best laps on this track in this car, in weather like this.
 struct References {
     std::optional<database::PersonalBest> best;
@@ -25,6 +32,8 @@ struct References {
     // The line of the best lap, or of the next best that was recorded. Null: there is none.
     std::shared_ptr<const coaching::ReferenceTrace> trace;
     std::shared_ptr<const LapGears> gears;  // of that lap
+
+    std::optional<FastestLap> fastest_here;
 
     // Where the driver braked on the best lap
     database::LapBrakePoints brake_points;

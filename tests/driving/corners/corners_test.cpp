@@ -15,6 +15,10 @@ names::CornerDefinition corner(std::uint8_t number, std::uint32_t entry, std::ui
             .distance_exit = exit};
 }
 
+// Where the simulated circuit bends most, to the right or (below 0) to the left
+constexpr std::array<int, 17> apexes{360,   -1060, 1153,  -1240, 2412, -2482, 2618, 3028, -3240,
+                                     -3822, 4505,  -4630, 4929,  5120, -6195, 6735, -6786};
+
 struct Corners : DrivenStep {
     static inline const simulator::Drive practice{{.kind = simulator::Kind::practice, .cars = 1, .laps = 3}};
 
@@ -89,9 +93,6 @@ TEST_F(Corners, half_a_pass_before_a_fight_is_none) {
 
 TEST_F(Corners, appear_after_the_first_clean_lap) {
     drive(practice);
-    // Where the simulated circuit bends most, to the right or (below 0) to the left
-    constexpr std::array<int, 17> apexes{360,   -1060, 1153,  -1240, 2412, -2482, 2618, 3028, -3240,
-                                         -3822, 4505,  -4630, 4929,  5120, -6195, 6735, -6786};
     const auto list = coaching_state.live_track.get()->corners;
     EXPECT_TRUE(list->learned);
     ASSERT_EQ(list->corners.size(), apexes.size());
@@ -112,12 +113,28 @@ TEST_F(Corners, are_learned_anew_when_three_laps_agree) {
     EXPECT_EQ(coaching_state.live_track.get()->corners->corners.size(), 17U);
 }
 
+TEST_F(Corners, are_forgotten_when_the_fastest_lap_lacks_them_too) {
+    std::vector<names::CornerDefinition> corners;
+    const auto add = [&](std::uint32_t apex) {
+        corners.push_back(corner(static_cast<std::uint8_t>(corners.size() + 1), apex - 40, apex + 40));
+    };
+    for (const int apex : apexes) add(static_cast<std::uint32_t>(std::abs(apex)));
+    add(6950);
+    know(corners);
+    drive(practice);
+    EXPECT_TRUE(log.has("18 corners become 17")) << log.text();
+}
+
 // Who cools his tires, or drives a slower car, does not turn as hard in each.
 TEST_F(Corners, stay_though_slow_laps_show_fewer) {
     drive(practice);
     const auto learned = [&] { return all<int>("SELECT COUNT(*) FROM learned_corners").front(); };
     ASSERT_EQ(learned(), 17);
-    drive(simulator::Drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 5, .players_pace = 1.25}));
+    const simulator::Drive slow(
+        {.kind = simulator::Kind::practice, .cars = 1, .laps = 5, .players_pace = 1.25});
+    drive(slow);
+    EXPECT_EQ(learned(), 17) << log.text();
+    drive(slow, [this] { frame.car = "a slower one"; });
     EXPECT_EQ(learned(), 17) << log.text();
 }
 
