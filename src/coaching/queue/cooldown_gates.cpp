@@ -61,18 +61,20 @@ double category_rest_s(const Offer& offer) {
 }
 
 bool QueueCore::is_known(const std::string& key, double now) const {
-    if (!can_be_known(key)) return false;
-    const auto is_known_by = [&](const std::string& told, double at) {
-        return told != key && age(at, now) < known_for_s(key, told);
-    };
-    const auto comes = [&](const CoachingMessage& line) { return is_known_by(line.key, now); };
-    return std::ranges::any_of(memory.keys,
-                               [&](const auto& told) { return is_known_by(told.first, told.second); })
-           || std::ranges::any_of(waiting, comes) || (current && comes(current->line));
+    return can_be_known(key) && std::ranges::any_of(memory.keys, [&](const auto& told) {
+               return told.first != key && age(told.second, now) < known_for_s(key, told.first);
+           });
 }
 
 Answer tells_something_new(Offer& offer) {
-    return offer.queue.is_known(offer.line.key, offer.now) ? Answer::refuse : Answer::pass;
+    const QueueCore& queue = offer.queue;
+    const std::string& key = offer.line.key;
+    const auto tells_it = [&](const CoachingMessage& line) {
+        return line.key != key && known_for_s(key, line.key) > 0;
+    };
+    const bool is_about_to_be_told =
+        std::ranges::any_of(queue.waiting, tells_it) || (queue.current && tells_it(queue.current->line));
+    return is_about_to_be_told || queue.is_known(key, offer.now) ? Answer::refuse : Answer::pass;
 }
 
 double topic_rest_s(const Offer& offer) {

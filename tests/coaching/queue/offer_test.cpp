@@ -146,6 +146,16 @@ TEST(Offering, tells_every_place_that_is_lost_in_a_fight) {
     EXPECT_TRUE(coach.offer(lost));
 }
 
+// What waits may be dropped before its turn: only what he has heard is known.
+TEST(Offering, a_fact_is_known_when_it_was_told) {
+    Coach coach;
+    coach.offer({.key = "pitwin.critical", .priority = critical});
+    EXPECT_FALSE(coach.offer({.key = "fuel.impossible_now", .priority = high}));
+    EXPECT_FALSE(coach.queue.is_known("fuel.impossible_now", coach.now));
+    coach.drive_until(coach.now + 8);
+    EXPECT_TRUE(coach.queue.is_known("fuel.impossible_now", coach.now));
+}
+
 // The pit wall's last call is as important as its first, and so is the tenth blue flag.
 TEST(Offering, a_race_engineer_who_has_said_much_is_still_heard) {
     for (const char* category : {"level6_comms", "level6_blue_flag"}) {
