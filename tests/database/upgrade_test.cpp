@@ -252,6 +252,34 @@ const OldRows cases[] = {
             ('spa', 'other', 'dry', 'race', 7, 5, 3, 0, 1))",
      "SELECT car_name || ' ' || tc || tc2 || ecu_map FROM electronics_preferences",
      {"porsche_992_gt3_r 707", "porsche_992_gt3_r 727", "porsche_992_gt3_r 807", "porsche_992_gt3_r 730", "other 750"}},
+
+    {"passes of corners that slow laps had taken away", 51, todays, R"(
+        INSERT INTO learned_corners (track_name, game, corner_number, distance_entry, distance_apex, distance_exit,
+            entry_speed, apex_speed, corner_type, direction, gear_at_apex, learned_at) VALUES
+            ('spa', 'acc', 1, 60, 100, 140, 200, 100, 'slow', 'left', 2, 5),
+            ('spa', 'acc', 2, 460, 500, 540, 200, 100, 'slow', 'left', 2, 5);
+        INSERT INTO learned_corner_epochs (track_name, game, first_learned_at) VALUES ('spa', 'acc', 1);
+        INSERT INTO corner_performance (track_name, car_name, corner_number, apex_distance, created_at, game, corner_removed_at)
+            VALUES ('spa', 'a', 1, 510, 3, 'acc', 4), ('spa', 'a', 1, 2000, 3, 'acc', 4), ('spa', 'a', 1, NULL, 3, 'acc', 4))",
+     "SELECT corner_number || ' ' || IFNULL(corner_removed_at, 'is back') FROM corner_performance",
+     {"2 is back", "1 4", "1 4"}},
+
+    {"a best lap in Forza that began on the way", 51, todays, R"(
+        INSERT INTO sessions (track_name, car_name, started_at, game) VALUES ('spa', 'a', 1, 'forza'), ('monza', 'a', 1, 'forza');
+        INSERT INTO laps (session_id, lap_number, lap_time, excluded_from_coaching) VALUES
+            (1, 1, 49, 0), (1, 2, 140, 1), (1, 3, NULL, 0), (2, 1, 108, 0), (2, 2, 109, 0);
+        INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at, game) VALUES
+            ('spa', 'a', 49, 1, 1, 'forza'), ('monza', 'a', 108, 4, 1, 'forza'))",
+     "SELECT track_name FROM personal_bests",
+     {"monza"}},
+
+    {"more TC, which was three steps", 51, todays, R"(
+        INSERT INTO setup_issues (session_id, issue_type, severity, category, affected_area, description, recommendation,
+            created_at, source, applied_at) VALUES
+            (1, 'driver_tc_up', 'high', 'x', 'y', '', '', 1, 'driver', NULL), (1, 'done', 'high', 'x', 'y', '', '', 1, 'driver', 2),
+            (1, 'understeer', 'high', 'x', 'y', '', '', 1, 'telemetry', NULL))",
+     "SELECT issue_type || ' ' || severity FROM setup_issues",
+     {"driver_tc_up low", "done high", "understeer high"}},
 };
 // clang-format on
 INSTANTIATE_TEST_SUITE_P(, UpgradeRows, testing::ValuesIn(cases));

@@ -29,11 +29,15 @@ constexpr std::array steps{
         .log =
             "[DB] migration v51: put right the engine map and TC cut of {} electronics preference(s) of ACC"},
     Step{.version = 52, .run = give_back_corners},
-    // In Forza the first lap begins wherever the car stands. No later lap was as quick as half of one.
+    // In Forza the first lap begins wherever the car stands. Beside half a lap every later one was too slow
+    // to
+    // count.
     Step{.version = 52,
          .sql = R"sql(
-        DELETE FROM personal_bests WHERE game = 'forza'
-            AND lap_id IN (SELECT lap_id FROM laps WHERE lap_number <= 1))sql",
+        DELETE FROM personal_bests WHERE game = 'forza' AND lap_id IN (
+            SELECT lap_id FROM laps first WHERE lap_number <= 1 AND NOT EXISTS (
+                SELECT 1 FROM laps WHERE session_id = first.session_id AND lap_number > first.lap_number
+                AND lap_time > 0 AND excluded_from_coaching = 0)))sql",
          .log = "[DB] migration v52: forgot {} best lap(s) of Forza that were a session's first one"},
     // What the driver asks for is one step now, not three.
     Step{.version = 52,
