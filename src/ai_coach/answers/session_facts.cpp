@@ -93,7 +93,7 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, c
     facts.laps = lap.lap_number;
     facts.last_lap = seconds(lap.lap_time);
     facts.last_lap_is_invalid = !lap.is_valid;
-    facts.personal_best = best.best_lap_time > 0 ? seconds(best.best_lap_time) : facts.last_lap;
+    facts.personal_best = seconds(best.best_lap_time);
     if (best.lap_id == lap.lap_id) facts.beaten_best = best_without_last_lap(history, facts.last_lap);
     const auto sector = [](double time, std::optional<double> of_best) {
         const bool can_compare = time > 0 && of_best > 0.0;

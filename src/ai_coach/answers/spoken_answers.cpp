@@ -33,12 +33,14 @@ std::string sentences(std::initializer_list<std::string> all) {
     return std::string(trim(text));
 }
 
-bool has_laps(const Summary& session) { return session.last_lap > 0 && session.personal_best > 0; }
+bool has_laps(const Summary& session) { return session.last_lap > 0; }
 bool has_advice(const Summary& session) {
     return session.top_weakness && !trim(session.top_weakness->advice).empty();
 }
 
 std::string pace_sentence(const Summary& session, const Texts& texts) {
+    if (session.personal_best <= 0)
+        return texts.translate("lap.first_lap_baseline", {{"lap", lap_time(session.last_lap)}});
     const float delta = session.last_lap - std::max(session.personal_best, session.beaten_best);
     const std::string lap = lap_time(session.last_lap), best = lap_time(session.personal_best);
     if (delta > noticeable)

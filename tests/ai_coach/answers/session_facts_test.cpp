@@ -92,7 +92,8 @@ TEST_F(SessionFacts, on_a_races_second_lap_there_is_only_the_first) {
     drive(1);
     drive_lap({31'000, 31'000, 31'000});
     drive(2);
-    EXPECT_THAT(answer({status}), HasSubstr("1:33.0"));
+    EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:33.0"), testing::Not(HasSubstr("best"))))
+        << "from the grid";
 }
 
 TEST_F(SessionFacts, pressures_are_told_when_they_are_asked_for) {

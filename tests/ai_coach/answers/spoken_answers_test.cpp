@@ -22,6 +22,7 @@ const Texts texts{1,
                      {"voice.status_invalidated", {"invalid {lap}"}},
                      {"voice.weakness_focus", {"{advice} {time}"}},
                      {"voice.weakness_focus_no_cost", {"{advice}"}},
+                     {"lap.first_lap_baseline", {"first {lap}"}},
                      {"voice.fuel_report", {"{liters} for {laps}"}},
                      {"voice.fuel_report_by_energy", {"{liters}, energy for {laps}"}},
                      {"voice.fuel_report_last_burn", {"{liters} at {burn}"}},
@@ -41,7 +42,8 @@ TEST(SpokenAnswers, laps_and_weaknesses) {
         return Summary::Weakness{.time_cost = cost, .cost_is_clamped = is_clamped, .advice = "Brake later"};
     };
     const std::tuple<VoiceCommand::Kind, Summary, const char*> cases[] = {
-        {status, {.last_lap = 90}, "voice.no_lap_yet"},
+        {status, {}, "voice.no_lap_yet"},
+        {status, {.last_lap = 90}, "first 1:30.0."},
         {status, {.last_lap = 92.45F, .personal_best = 92.48F}, "matching 1:32.4."},
         {status, {.last_lap = 91.9F, .personal_best = 92.4F}, "best 1:31.9 0.50s!"},
         {status,
