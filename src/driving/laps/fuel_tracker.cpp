@@ -18,9 +18,8 @@ void FuelTracker::observe(const telemetry::TelemetryData& frame) {
 std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time) {
     const telemetry::Told<float> before = std::exchange(at_lap_start_, frame.fuel);
     const double driven_s = frame.timestamp - std::exchange(lap_began_at_, frame.timestamp);
-    const auto share_before = std::exchange(share_at_lap_start_, frame.share_of_tank);
-    if (share_before && frame.share_of_tank < *share_before && driven_s <= 1.5 * lap_time)
-        share_per_lap_ = *share_before - *frame.share_of_tank;
+    const auto share = frame.share_of_tank, share_before = std::exchange(share_at_lap_start_, share);
+    if (share && share < share_before && driven_s <= 1.5 * lap_time) share_per_lap_ = *share_before - *share;
     const float *at_start = before.if_told(), *now = frame.fuel.if_told();
     if (!at_start || !now) return std::nullopt;
     const float used = *at_start - *now;

@@ -77,7 +77,7 @@ struct LapResult {
     bool celebrated = false;                            // the driver has heard of it
 
     // From line to line: its sectors tell, where the game has any.
-    [[nodiscard]] bool was_seen_whole() const {
+    [[nodiscard]] bool was_timed_whole() const {
         constexpr std::int32_t at_line_ms = 5000;
         return sectors
                || (frame->sectors == telemetry::Sectors::none && notes.begins_at_ms.value_or(0) < at_line_ms);

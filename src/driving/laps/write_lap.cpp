@@ -87,7 +87,7 @@ std::optional<double> time_to_beat(const LapResult& lap) {
 }
 
 bool may_be_best(const LapResult& lap) {
-    return !lap.exclusion && lap.notes.is_valid && lap.was_seen_whole() && lap.driven.start_speed >= 50
+    return !lap.exclusion && lap.notes.is_valid && lap.was_timed_whole() && lap.driven.start_speed >= 50
            && !lap.is_outlier;
 }
 

@@ -40,8 +40,9 @@ void follow_saving(Tick& tick, std::optional<double>& since) {
 bool is_asked_to_save(const Tick& tick, const QueueContext& queue) {
     constexpr double recovery_s = 120;
     if (queue.asked_to_save_at && coaching::age(*queue.asked_to_save_at, tick.now) < recovery_s) return true;
+    if (!queue.asked_to_save_fuel || !tick.race) return false;
     const auto fuel = race_fuel(tick);
-    return queue.asked_to_save_fuel && tick.race && !(fuel && fuel->missing <= 0);
+    return !fuel || fuel->missing > 0;
 }
 
 // How long a lap takes the car, beside the driver's: 0.9 is faster. By their best ones, as the last may have

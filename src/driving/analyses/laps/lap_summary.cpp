@@ -100,7 +100,7 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
 
 void LapSummary::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
-    if (!lap.was_seen_whole() || !lap.notes.is_valid || tick.wet) return;
+    if (!lap.was_timed_whole() || !lap.notes.is_valid || tick.wet) return;
     if (lap.driven.was_out_lap) {
         if (tick.may_be_race()) return;
         coaching::CoachingMessage done = line("lap.outlap_done", Priority::low, 5);
