@@ -28,6 +28,7 @@ foreach(language C CXX)
   set(CMAKE_${language}_FLAGS_INIT "-D_WIN32_WINNT=0x0A00 -D_POSIX_THREAD_SAFE_FUNCTIONS")
   set(CMAKE_${language}_STANDARD_INCLUDE_DIRECTORIES ${WINDOWS_LIBRARIES}/include)  # as /usr/include on Linux
 endforeach()
+list(PREPEND CMAKE_CXX_STANDARD_INCLUDE_DIRECTORIES ${WINDOWS_LIBRARIES}/mended)  # before the compiler's own
 # One file without the compiler's DLLs, linked by lld: GNU's ld takes ten minutes for the program. (-fuse-ld=lld would
 # quietly take GNU's, since it looks for a name of lld that Debian does not give it.)
 set(CMAKE_EXE_LINKER_FLAGS_INIT "-static -specs=${CMAKE_CURRENT_LIST_DIR}/lld.specs -L${WINDOWS_LIBRARIES}/lib")

@@ -43,6 +43,18 @@ TEST(Threads, a_thread_that_sleeps_wakes_when_it_is_asked_to_stop) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
 }
 
+// A compiler's library for Windows lost one in a hundred.
+TEST(Threads, each_hears_that_it_should_stop) {
+    for (int i = 0; i < 2000; ++i) {
+        std::mutex mutex;
+        std::condition_variable_any woken;
+        const std::jthread waits = start_thread("waits", [&](const std::stop_token& stop) {
+            std::unique_lock lock(mutex);
+            woken.wait(lock, stop, [] { return false; });
+        });
+    }
+}
+
 TEST(BlockingPool, hands_on_answers_errors_and_exceptions) {
     const LogCapture log;
     BlockingPool pool;
