@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 namespace telemetry {
 
@@ -77,6 +78,9 @@ std::vector<GameKind> running_games(const GameEvidence& evidence) {
     std::vector<GameKind> running;
     for (const auto& [game, is_there] : looks)
         if (is_there) running.push_back(game);
+    // On Windows other tools for sim racers may keep a game's blocks long after it has ended.
+    const auto has_program = [&](GameKind game) { return is_running(game, evidence.programs); };
+    if (std::ranges::any_of(running, has_program)) std::erase_if(running, std::not_fn(has_program));
     return running;
 }
 

@@ -29,7 +29,9 @@ TEST(GameDetection, weighs_blocks_and_processes) {
         {{"AMS2AVX.exe"}, {}, "", {GameKind::AMS2}},
         {{"ForzaMotorsport.exe"}, {}, "", {GameKind::Forza}},
         {{"F1_25.exe"}, {}, "", {GameKind::F1}},
-        {{"F1_25.exe"}, {"$R3E"}, "", {GameKind::F1, GameKind::RaceRoom}},
+        {{"F1_25.exe", "AMS2AVX.exe"}, {}, "", {GameKind::AMS2, GameKind::F1}},
+        {{"F1_25.exe"}, {"$R3E"}, "", {GameKind::F1}},  // another tool still holds RaceRoom's block
+        {{"acs.exe"}, {"acpmf_graphics", "$R3E"}, "1.16", {GameKind::AC}},
         {{"f1_beta.exe", "F1.exe", "f1_.exe"}, {}, "", {}},
         {{}, {"IRSDKMemMapFileName"}, "", {GameKind::IRacing}},
         {{}, {"$rFactor2SMMP_Telemetry$"}, "", {GameKind::LMU}},
