@@ -38,8 +38,8 @@ std::optional<std::string> link_to_open(const std::string& text) {
     for (const char letter : std::string_view(text).substr(colon)) {
         const bool as_it_is =
             letter > ' ' && letter < 0x7F && in_no_link.find(letter) == std::string_view::npos;
-        as_it_is ? void(link += letter)
-                 : void(link += fmt::format("%{:02X}", static_cast<unsigned char>(letter)));
+        link +=
+            as_it_is ? std::string(1, letter) : fmt::format("%{:02X}", static_cast<unsigned char>(letter));
     }
     return link;
 }

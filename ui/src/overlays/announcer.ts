@@ -1,5 +1,5 @@
 import type { PenaltyEvent } from "../bridge/contract";
-import { carsOf } from "./field";
+import { carsOf, carsWith } from "./field";
 import type { Feeds, Penalty } from "./kit";
 import type { Source } from "./source";
 
@@ -52,8 +52,7 @@ export class Announcer {
 
   hearStewards(penalties: PenaltyEvent[]) {
     for (const { race_number, label_long, reason } of penalties) {
-      // Some games tell no numbers, or give one to several cars.
-      const cars = carsOf(this.#tower).filter((car) => race_number && car.car_number === race_number);
+      const cars = carsWith(race_number, carsOf(this.#tower));
       const driver_name = cars.length === 1 ? cars[0]!.name : "";
       const mark = cars.length > 1 ? "" : race_number;
       this.#queue.push({ card: { car_number: race_number, driver_name, penalty: label_long, reason }, mark });

@@ -3,6 +3,9 @@ import type { TimingTowerData, TimingTowerEntry as Car } from "../bridge/contrac
 // All of them: `entries` ends at 40.
 export const carsOf = (tower?: TimingTowerData | null) => tower?.roster ?? tower?.entries ?? [];
 
+// Some games tell no numbers, or give one to several cars: then nobody knows whom it is about.
+export const carsWith = (number: string | null, cars: Car[]) => cars.filter((car) => number && car.car_number === number);
+
 // Some games tell only the driver's own place: that is no list.
 export const listed = <Row extends { name: string }>(cars: Row[]) => (cars.some((car) => car.name) ? cars : []);
 
