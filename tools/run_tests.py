@@ -25,8 +25,10 @@ SHARDS = 4  # of one room's tests: a long room must not run alone at the end
 ON_A_SCREEN = ("shell", "app")  # their tests open windows
 # What runs under Wine, too: the tests of all rooms but those that this file lists, and these of the real program
 NOT_UNDER_WINE = ROOT / "tests/not_under_wine.txt"
-SHARDS_UNDER_WINE = {"driving": 4, "telemetry": 4, "database": 3, "setups": 3}  # each has to start a Windows of its own
-PROGRAM_ON_WINDOWS = ("both_systems", "test_start", "test_settings", "test_game", "test_overlays", "test_pages",
+# Each has to start a Windows of its own
+SHARDS_UNDER_WINE = {"driving": 4, "telemetry": 4, "overlays": 3, "database": 3, "setups": 3}
+PROGRAM_ON_WINDOWS = ("both_systems", "windows_names", "test_start", "test_settings", "test_game", "test_overlays",
+                      "test_pages",
                       "test_driving.Driving.test_the_laps_of_a_practice_reach_the_pages",
                       "test_voice.Voice.test_the_coach_is_heard_in_a_race_and_so_is_its_result", "windows_installer")
 

@@ -20,5 +20,4 @@ TEST(Log, begins_anew_when_its_file_is_full) {
     EXPECT_LE(newest.size(), 1000U);
     EXPECT_TRUE(fs::exists(folder / "run.1.log"));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
-    fs::remove_all(folder);
 }

@@ -96,7 +96,8 @@ TEST(Records, a_marked_member_is_left_out_while_it_is_absent) {
 
 TEST(Records, every_kind_of_field_reads_back_equal_whatever_the_locale) {
     // GTK sets the user's locale, and in German 0.8 is 0,8.
-    ASSERT_NE(setlocale(LC_ALL, "de_DE.UTF-8"), nullptr) << "the test script makes it with localedef";
+    ASSERT_TRUE(setlocale(LC_ALL, "de_DE.UTF-8") || setlocale(LC_ALL, "German"))
+        << "the test script makes it with localedef";
     for (const Everything& e : {Everything{}, full()}) {
         EXPECT_EQ(to_json(from_json<Everything>(to_json(e)).value()), to_json(e));
         const std::string toml = to_toml(e).value();

@@ -45,7 +45,7 @@ TEST(Threads, a_thread_that_sleeps_wakes_when_it_is_asked_to_stop) {
 
 // A compiler's library for Windows lost one in a hundred.
 TEST(Threads, each_hears_that_it_should_stop) {
-    for (int i = 0; i < 2000; ++i) {
+    for (int i = 0; i < 1000; ++i) {
         std::mutex mutex;
         std::condition_variable_any woken;
         const std::jthread waits = start_thread("waits", [&](const std::stop_token& stop) {

@@ -1,6 +1,7 @@
 #include "coaching/coaching_log.h"
 
 #include "base/log.h"
+#include "has_pattern.h"
 
 #include <gmock/gmock.h>
 
@@ -34,10 +35,10 @@ TEST_F(CoachingLogTest, has_one_line_for_each_event) {
     clock.advance(std::chrono::milliseconds(7));
     log.dropped({.priority = Priority::high, .text = std::string(59, 'a') + "äb\nforged"}, "stale");
     log.queued({.category = "gap", .text = "Max\n[2026] is close."});
-    EXPECT_THAT(read(path), testing::MatchesRegex("\\[2026-03-14 [0-9:]*\\.007\\] \\[DROPPED\\] \\[P1\\] "
-                                                  "\\[unknown\\] \\(stale\\) \"a*ä\"\n"
-                                                  "\\[[^\n]*\\] \\[QUEUED\\] \\[P2\\] \\[gap\\] "
-                                                  "\"Max \\[2026\\] is close.\"\n"));
+    EXPECT_THAT(read(path), HasPattern("\\[2026-03-14 [0-9:]*\\.007\\] \\[DROPPED\\] \\[P1\\] "
+                                       "\\[unknown\\] \\(stale\\) \"a*ä\"\n"
+                                       "\\[[^\n]*\\] \\[QUEUED\\] \\[P2\\] \\[gap\\] "
+                                       "\"Max \\[2026\\] is close.\"\n"));
 }
 
 TEST_F(CoachingLogTest, begins_a_new_file_when_it_is_full) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/log.h"
 #include "coaching/queue/core_access.h"
+#include "new_folder.h"
 
 #include <filesystem>
 #include <fstream>
@@ -42,10 +43,10 @@ struct Coach {
     }
 
     double now = 100;
-    std::string log_path = (std::filesystem::temp_directory_path() / "coaching.log").string();
+    std::filesystem::path log_path = new_folder("coach") / "coaching.log";
     ManualClock clock;
     Texts texts{1};
-    CoachingLog log{(std::filesystem::remove(log_path), log_path), clock};
+    CoachingLog log{log_path, clock};
     VoiceLink voice;
     std::pair<Sender<TipEvent>, Receiver<TipEvent>> tips = make_channel<TipEvent>();
     MessageQueue queue{texts, log, voice, tips.first};

@@ -79,7 +79,8 @@ TEST_F(AcEvoPages, tell_flags_frost_and_whose_each_place_is) {
     graphics.set(Byte{117}, 253);
     EXPECT_FALSE(session_context(pages()).ambient_temp);
 
-    simulator::PublishedBlock whole(folder, "acevo_pmf_graphics", 4904);
+    const std::string newer = folder + "/newer";  // a version with a longer page
+    simulator::PublishedBlock whole(newer, "acevo_pmf_graphics", 4904);
     whole.set(Whole{2392}, 3);
     whole.set(Field<CarId>{24}, {7, 1});
     for (std::size_t car = 0; car < 3; ++car)
@@ -87,7 +88,7 @@ TEST_F(AcEvoPages, tell_flags_frost_and_whose_each_place_is) {
     for (const std::size_t ids : {3940, 3944}) {
         whole.set(Field<std::array<CarId, 3>>{ids}, {{{5, 1}, {6, 1}, {7, 1}}});
         whole.publish();
-        Pages read(folder);
+        Pages read(newer);
         read.graphics.copy_what_is_there();
         const TelemetryData frame = car_frame(read, memory);
         EXPECT_EQ(frame.player_world_position, (Vec3{2, 0, 0}));

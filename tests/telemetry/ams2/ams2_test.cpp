@@ -8,7 +8,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <limits>
 
 using namespace telemetry;
@@ -254,13 +253,18 @@ TEST(Ams2Reader, measures_no_gaps_before_the_line_of_a_race) {
     EXPECT_FALSE(standings.gap_to_ahead || standings.gap_to_behind);
 }
 
+// Into the game's page, between two of its own.
+void put_byte(const LockStep& game, std::size_t at, unsigned char value) {
+    platform::PublishedBlock page("$pcars2$", 8000, game.folder);
+    ASSERT_TRUE(page.open());
+    ASSERT_TRUE(page.write(std::as_bytes(std::span(&value, 1)), at));
+}
+
 TEST(Ams2Reader, takes_no_page_that_the_game_is_writing) {
     LockStep game("ams2", {.cars = 2, .laps = 1});
     ASSERT_TRUE(game.connect());
     game.go_on(0.1);
-    std::fstream page(game.folder + "/$pcars2$", std::ios::binary | std::ios::in | std::ios::out);
-    page.seekp(7320);
-    page.put(1).flush();
+    put_byte(game, 7320, 1);
     EXPECT_EQ(game.active->reader->read_frame().error().kind, Kind::GameNotRunning);
     EXPECT_TRUE(game.step());
 }
@@ -277,9 +281,7 @@ TEST(Ams2Reader, believes_no_traction_control_that_works_on_a_standing_car) {
                 return moment;
             };
             game.go_on(0.1);
-            std::fstream page(game.folder + "/$pcars2$", std::ios::binary | std::ios::in | std::ios::out);
-            page.seekp(6816);
-            page.put(is_set ? 0b1000010 : 0b10).flush();
+            put_byte(game, 6816, is_set ? 0b1000010 : 0b10);
             return game.active->reader->read_frame().value().tc_in_action.is_told();
         };
         EXPECT_EQ(tells_it(0, is_always_set), !is_always_set);

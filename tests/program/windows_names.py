@@ -1,0 +1,45 @@
+"""A user whose name no single code page has, so that every folder of his has it too. `./test windows` runs it."""
+import os
+import tempfile
+import unittest
+
+from program import Program, wait_until
+from test_driving import drive, tell
+from test_setup_findings import ACC
+
+NAME = "größe 日"
+
+
+class Names(unittest.TestCase):
+    def test_settings_laps_and_setups_are_written_and_read_again(self):
+        before = os.environ.get("USER")
+        os.environ["USER"] = NAME  # Wine names its user after this
+        self.addCleanup(lambda: os.environ.pop("USER") if before is None else os.environ.update(USER=before))
+        import under_wine
+        data = tempfile.mkdtemp()
+
+        with Program(data=data) as program:
+            program.skip_first_start()
+            program.command("update_config", updates={"audio": {"input_device": NAME}})
+            with drive("acc", "--kind", "practice", "--laps", "3", named=ACC) as game:
+                tell(game, "box")
+                setups = under_wine.user_folder() / "Documents/Assetto Corsa Competizione/Setups"
+                file = wait_until(lambda: next(setups.rglob("Corvex Practice Dry*.json"), None), 120, "the setup")
+                self.assertEqual(wait_until(lambda: program.command("get_garage_setup"), what="its name"), file.stem)
+                tell(game, "go")
+                game.communicate()
+            laps = self.laps(program)
+            self.assertGreaterEqual(len(laps), 2)
+            self.assertIn(NAME, program.log())
+
+        with Program(data=data) as program:
+            self.assertEqual(program.command("get_config")["audio"]["input_device"], NAME)
+            self.assertEqual(self.laps(program), laps)
+
+    def laps(self, program):
+        session, = wait_until(lambda: program.command("get_sessions_with_tips", includeWithoutTips=True), what="the session")
+        return wait_until(lambda: program.command("get_session_lap_options", sessionId=session["session_id"]))
+
+
+if __name__ == "__main__":
+    unittest.main()
