@@ -132,7 +132,9 @@ Result<HardwareInfo> HardwareCache::get_hardware_info_cached() {
     if (*found) return **found;
 
     log.info("[PERFORMANCE] Detecting hardware...");
-    Result<HardwareInfo> detected = hardware_of(platform::processor(), platform::memory(), adapters());
+    const std::vector<VulkanDevice> cards = ask_system_();
+    Result<HardwareInfo> detected =
+        hardware_of(platform::processor(), platform::memory(), cards.empty() ? adapters() : Adapters(cards));
     if (!detected) {
         log.info("[PERFORMANCE] Hardware detection failed: {}", detected.error().text);
         return detected;

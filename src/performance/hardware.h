@@ -2,8 +2,8 @@
 #include "base/guarded.h"
 #include "base/result.h"
 #include "performance/records.h"
+#include "platform/graphics_cards.h"
 #include "platform/machine.h"
-#include "platform/vulkan_devices.h"
 
 #include <atomic>
 #include <functional>
@@ -27,8 +27,10 @@ using Adapters = Result<std::vector<platform::VulkanDevice>>;
 // Everybody asks here: the first detects, which takes up to seconds, and the others wait for what it finds.
 class HardwareCache {
 public:
-    explicit HardwareCache(std::function<Adapters()> ask_driver = platform::vulkan_devices)
-        : ask_driver_(std::move(ask_driver)) {}
+    explicit HardwareCache(
+        std::function<Adapters()> ask_driver = platform::vulkan_devices,
+        std::function<std::vector<platform::VulkanDevice>()> ask_system = platform::graphics_cards)
+        : ask_driver_(std::move(ask_driver)), ask_system_(std::move(ask_system)) {}
 
     [[nodiscard]] Adapters adapters();
     [[nodiscard]] Result<HardwareInfo> get_hardware_info_cached();
@@ -44,6 +46,7 @@ private:
     static constexpr std::uint8_t unknown = 255;
 
     std::function<Adapters()> ask_driver_;
+    std::function<std::vector<platform::VulkanDevice>()> ask_system_;
     // Held during a detection; the second within the first
     Guarded<std::optional<HardwareInfo>> found_;
     Guarded<std::optional<Adapters>> adapters_;

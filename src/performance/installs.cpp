@@ -7,6 +7,7 @@
 #include "platform/find_path.h"
 #include "platform/path_within.h"
 #include "platform/steam_libraries.h"
+#include "platform/steam_places.h"
 #include "platform/vdf.h"
 
 #include <algorithm>
@@ -41,11 +42,14 @@ bool is_plain_folder_name(std::string_view name) {
            && std::ranges::none_of(code_points(repair_utf8(name)), is_control);
 }
 
-std::optional<Path> lmu_game_folder(const Path& library, std::string_view name) {
+bool is_lmu_game_folder(const Path& folder) {
     constexpr std::string_view program = "Le Mans Ultimate.exe";
+    return find_path(folder, {program}) || find_path(folder, {"Bin64", program});
+}
+
+std::optional<Path> lmu_game_folder(const Path& library, std::string_view name) {
     auto folder = game_in(library, name);
-    const bool is_game = folder && (find_path(*folder, {program}) || find_path(*folder, {"Bin64", program}));
-    return is_game ? folder : std::nullopt;
+    return folder && is_lmu_game_folder(*folder) ? folder : std::nullopt;
 }
 
 std::optional<Path> follow_lmu_manifest(const Path& library, const Path& manifest) {
@@ -109,11 +113,14 @@ std::optional<Path> find_lmu_install(const Path& home) {
         }
     }
     if (!libraries.empty()) log.info("[PERFORMANCE] LMU not found in any Steam library");
+    for (const Path& place : platform::usual_game_places(home, lmu))
+        if (is_there(place)) return place;
     return std::nullopt;
 }
 
-std::optional<Path> find_lmu_game_folder(const Path& home) {
-    plugin_log.info("[PLUGIN] Searching for {} installation via Steam manifest...", lmu);
+namespace {
+
+std::optional<Path> lmu_game_folder_of_steam(const Path& home) {
     const std::vector<Path> libraries = platform::steam_libraries(home);
     if (libraries.empty()) return std::nullopt;
     plugin_log.info("[PLUGIN] Steam installed at: {}", in_quotes(libraries.front()));
@@ -128,6 +135,19 @@ std::optional<Path> find_lmu_game_folder(const Path& home) {
             return folder;
         }
     plugin_log.info("[PLUGIN] {} not found in any Steam library", lmu);
+    return std::nullopt;
+}
+
+}
+
+std::optional<Path> find_lmu_game_folder(const Path& home) {
+    plugin_log.info("[PLUGIN] Searching for {} installation via Steam manifest...", lmu);
+    if (auto folder = lmu_game_folder_of_steam(home)) return folder;
+    for (const Path& place : platform::usual_game_places(home, lmu))
+        if (is_lmu_game_folder(place)) {
+            plugin_log.info("Found {} at: {}", lmu, in_quotes(place));
+            return place;
+        }
     return std::nullopt;
 }
 

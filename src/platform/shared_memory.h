@@ -59,6 +59,7 @@ private:
     std::string path_;
     std::size_t size_;
     FileHandle file_;
+    std::shared_ptr<std::byte> bytes_;  // on Windows, which writes through them
 };
 
 // There, and some running program holds it: a block outlives the crash of its publisher.

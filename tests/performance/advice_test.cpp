@@ -1,6 +1,7 @@
 #include "performance/advice.h"
 
 #include "base/texts.h"
+#include "has_pattern.h"
 #include "performance/analyst.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +24,7 @@ struct Advice : testing::Test {
     [[nodiscard]] std::vector<std::string> given() const {
         std::vector<std::string> lines;
         for (const auto& each : build_performance_recommendations(hardware, settings, stream, texts)) {
-            EXPECT_THAT(each.title + each.description, testing::Not(testing::ContainsRegex("perf\\.|[{]")));
+            EXPECT_THAT(each.title + each.description, testing::Not(HasPattern("perf\\.|[{]")));
             lines.push_back(
                 fmt::format("{} {}>{} {}", each.setting_name, each.current_value, each.recommended_value,
                             each.estimated_fps_gain ? std::to_string(*each.estimated_fps_gain) : "?"));

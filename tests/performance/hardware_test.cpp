@@ -58,11 +58,12 @@ TEST(Hardware, knows_models_by_name_and_reports_the_others_once) {
 
 TEST(HardwareCache, detects_once_unless_that_fails_or_it_is_cleared) {
     int questions = 0;
-    HardwareCache cache([&]() -> Adapters {
+    const auto ask_driver = [&]() -> Adapters {
         if (++questions == 1) return fail_with(platform::child_not_started, "no memory");
         if (questions == 2) return fail_with(platform::child_failed, "no answer within 5 s");
         return std::vector{card("GeForce RTX 3060", 12'288)};
-    });
+    };
+    HardwareCache cache(ask_driver, [] { return std::vector<VulkanDevice>(); });
     EXPECT_EQ(cache.gpu_summary(), "unavailable");
     EXPECT_TRUE(cache.gpu_summary().starts_with("Unknown GPU"));
     EXPECT_EQ(cache.cached_hardware_tier(), std::nullopt);
@@ -76,6 +77,15 @@ TEST(HardwareCache, detects_once_unless_that_fails_or_it_is_cleared) {
     EXPECT_EQ(cache.cached_hardware_tier(), std::nullopt);
     cache.warm_up();
     EXPECT_EQ(questions, 4);
+}
+
+TEST(HardwareCache, believes_the_system_before_a_driver_that_hides_a_card) {
+    HardwareCache cache([] { return std::vector{card("AMD Radeon(TM) Graphics", 512)}; },
+                        [] {
+                            return std::vector{card("AMD Radeon(TM) Graphics", 512),
+                                               card("NVIDIA GeForce RTX 4070 Laptop GPU", 8188)};
+                        });
+    EXPECT_EQ(cache.gpu_summary(), "NVIDIA GeForce RTX 4070 Laptop GPU (8188 MB, Nvidia)");
 }
 
 TEST(Requirements, of_the_coach) {

@@ -16,7 +16,9 @@ namespace fs = std::filesystem;
 
 constexpr LogTarget log{"corvex_lumora_lib::acc_hook::installer"};
 
-fs::path hook_target_path(const fs::path& game) { return game / "AC2/Binaries/Win64/hid.dll"; }
+fs::path hook_target_path(const fs::path& game) {
+    return (game / "AC2/Binaries/Win64/hid.dll").make_preferred();
+}
 fs::path hook_backup_path(const fs::path& target) { return target.string() + ".corvex_backup"; }
 
 bool is_there(const fs::path& path) {

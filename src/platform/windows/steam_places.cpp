@@ -13,4 +13,17 @@ std::vector<std::filesystem::path> steam_places(const std::filesystem::path& hom
     return {};
 }
 
+std::vector<std::filesystem::path> usual_game_places(const std::filesystem::path& home,
+                                                     const std::filesystem::path& game) {
+    if (home != home_folder()) return {};
+    std::vector<std::filesystem::path> places;
+    for (const char* steam : {"C:/Program Files (x86)/Steam", "C:/Program Files/Steam", "D:/Steam",
+                              "D:/SteamLibrary", "E:/Steam", "E:/SteamLibrary"})
+        places.push_back(std::filesystem::path(steam) / "steamapps/common" / game);
+    for (const char* programs : {"C:/Program Files (x86)", "C:/Program Files"})
+        places.push_back(std::filesystem::path(programs) / game);
+    for (auto& place : places) place.make_preferred();
+    return places;
+}
+
 }

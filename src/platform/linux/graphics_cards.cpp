@@ -1,0 +1,7 @@
+#include "platform/graphics_cards.h"
+
+namespace platform {
+
+std::vector<VulkanDevice> graphics_cards() { return {}; }
+
+}
