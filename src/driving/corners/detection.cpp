@@ -307,9 +307,10 @@ names::CornerDefinition definition_of(std::span<const TelemetryData> lap, const 
 }
 
 std::span<const TelemetryData> in_one_turn(std::span<const TelemetryData> lap) {
-    constexpr float most_of_a_lap = 1000;  // m, of any
-    const auto turn = std::ranges::adjacent_find(lap, [](const TelemetryData& a, const TelemetryData& b) {
-        return a.distance - b.distance > most_of_a_lap;
+    if (lap.empty()) return lap;
+    const float length = std::ranges::max(lap, {}, &TelemetryData::distance).distance;
+    const auto turn = std::ranges::adjacent_find(lap, [&](const TelemetryData& a, const TelemetryData& b) {
+        return a.distance - b.distance > length / 2;
     });
     if (turn == lap.end()) return lap;
     const auto until_turn = static_cast<std::size_t>(turn - lap.begin()) + 1;

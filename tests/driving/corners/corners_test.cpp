@@ -66,6 +66,15 @@ TEST(LearnedCorners, are_slow_below_80_and_fast_from_130) {
     }
 }
 
+// The place on the lap may turn some frames behind the line.
+TEST(LearnedCorners, a_lap_begins_at_the_line_however_short_it_is) {
+    for (const float length : {850.0F, 7004.0F}) {
+        std::vector<telemetry::TelemetryData> lap{{.distance = length - 9}, {.distance = length - 2}};
+        for (float metres = 5; metres < length; metres += 7) lap.push_back({.distance = metres});
+        EXPECT_EQ(in_one_turn(lap).front().distance, 5) << length;
+    }
+}
+
 TEST_F(Corners, every_pass_is_judged_and_stored) {
     know({corner(1, 300, 420), corner(2, 430, 600), corner(3, 2400, 2600)});
     drive(practice);
