@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/brake_temperatures.h"
 
@@ -145,6 +146,7 @@ void BrakeHeat::warn(const Tick& tick, bool is_critical, std::size_t wheel, floa
         return lines.add({.key = "braketemp.critical_wheel",
                           .values = values,
                           .priority = Priority::critical,
+                          .trigger = coaching::Trigger::save_energy,
                           .category = "brake_temp_critical"});
     // The first one is heard whatever was said before it.
     lines.add({.key = "braketemp.hot_wheel",

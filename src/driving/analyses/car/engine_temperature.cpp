@@ -80,6 +80,7 @@ void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
     if (told_excess_ && excess < *told_excess_ + worse) return;
     if (!critical_line_.start_if_due(tick.now)) return;
     auto warning = critical_line(tick.frame);
+    warning.trigger = Trigger::save_energy;
     warning.priority = Priority::critical;
     warning.expiry_s = 12;
     lines.add(std::move(warning), [excess](EngineTemperature& self) { self.told_excess_ = excess; });

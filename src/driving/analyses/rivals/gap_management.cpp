@@ -1,6 +1,7 @@
 #include "driving/analyses/rivals/gap_management.h"
 
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/wheel_readings.h"
@@ -149,9 +150,12 @@ GapManagement::Line GapManagement::mode_line(const Tick& tick) const {
     switch (mode_) {
         case Mode::build: return build_line(tick);
         case Mode::close: return close_line(tick);
-        case Mode::cruise:
+        case Mode::cruise: {
             if (!tick.place.is_alone) return std::nullopt;
-            return mode_message("gapmgmt.cruise", {}, Priority::low);
+            CoachingMessage cruise = mode_message("gapmgmt.cruise", {}, Priority::low);
+            cruise.trigger = coaching::Trigger::save_energy;
+            return cruise;
+        }
         case Mode::maintain: break;
     }
     NamedValues gaps;

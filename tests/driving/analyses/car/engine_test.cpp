@@ -1,3 +1,4 @@
+#include "coaching/trigger.h"
 #include "driving/analyses/car/engine_temperature.h"
 #include "driving/tick_maker.h"
 
@@ -27,6 +28,7 @@ TEST_F(Engine, a_race_in_the_slipstream) {
     wait(100);
     EXPECT_EQ(at(117, 100), Keys{}) << "the driver knows";
     EXPECT_EQ(at(126, 100), Keys{"engine.critical_coolant"});
+    EXPECT_EQ(lines.waiting()[0].line.trigger, coaching::Trigger::save_energy) << "so he lifts on purpose";
     EXPECT_EQ(text().substr(0, 20), "Water at 126 degrees");
     wait(60);
     EXPECT_EQ(at(130, 100), Keys{}) << "he knows that, too";
