@@ -43,8 +43,8 @@ void call_forward(const std::filesystem::path& folder, Arguments arguments) {
     }
     if (delivery == unanswered)
         shell::show_error_box(fmt::format("{} does not respond", product_name),
-                              "The program is already running, but it does not respond. End it in the system "
-                              "monitor, then start it again.");
+                              "The program is already running, but it does not respond. End it in the task "
+                              "manager, then start it again.");
 }
 
 }
