@@ -54,19 +54,14 @@ dialog("CancelDlg", "Stop installing?", "Nothing will have changed on your compu
 dialog("MsiRMFilesInUse", "Corvex Lumora is running", "It has to close before it can be replaced. It is started again "
        "afterwards.", [("&Close it", [("RMShutdownAndRestart", "0", "1"), *end("Return")]), ("&Cancel", end("Exit"))],
        visible | modal | 16, [("files", "ListBox", 20, 84, WIDTH - 40, 50, visible | enabled, "FileInUseProcess", "")])
-dialog("ErrorDlg", "Something went wrong", "", [(f"&{words}", end(f"Error{event}")) for words, event in
-                                                (("Abort", "Abort"), ("Retry", "Retry"), ("Ignore", "Ignore"))],
-       visible | modal | 0x10000)
 # Windows Installer picks the buttons that the case needs, and knows them by these names.
-errors = [("ErrorText", "Text", 20, 50, WIDTH - 40, 80, visible | enabled | plain, "", "")]
-errors += [(letter, "PushButton", WIDTH - 90, HEIGHT - 32, 70, 18, visible | enabled, "", words) for letter, words in
-           (("A", "Abort"), ("C", "Cancel"), ("I", "Ignore"), ("N", "&No"), ("O", "OK"), ("R", "&Retry"), ("Y", "&Yes"))]
-controls = [row for row in controls if row[0] != "ErrorDlg"]
-controls += [("ErrorDlg", *row, errors[(number + 1) % len(errors)][0], "") for number, row in enumerate(errors)]
-events = [row for row in events if row[0] != "ErrorDlg"]
-events += [("ErrorDlg", letter, "EndDialog", f"Error{name}", "1", 1) for letter, name in
-           zip("ACINORY", ("Abort", "Cancel", "Ignore", "No", "Ok", "Retry", "Yes"))]
-dialogs = [(*row[:7], "ErrorText", "", "") if row[0] == "ErrorDlg" else row for row in dialogs]
+dialogs.append(("ErrorDlg", 50, 50, WIDTH, HEIGHT, visible | modal | 0x10000, "[ProductName]", "ErrorText", "", ""))
+controls.append(("ErrorDlg", "ErrorText", "Text", 20, 50, WIDTH - 40, 80, visible | enabled | plain, "", "", "A", ""))
+answers = {"A": ("Abort", "Abort"), "C": ("Cancel", "Cancel"), "I": ("Ignore", "Ignore"), "N": ("&No", "No"),
+           "O": ("OK", "Ok"), "R": ("&Retry", "Retry"), "Y": ("&Yes", "Yes")}
+for (letter, (words, event)), after in zip(answers.items(), [*list(answers)[1:], "ErrorText"]):
+    controls.append(("ErrorDlg", letter, "PushButton", WIDTH - 90, HEIGHT - 32, 70, 18, visible | enabled, "", words, after, ""))
+    events.append(("ErrorDlg", letter, "EndDialog", f"Error{event}", "1", 1))
 
 tables = {
     "Dialog": ("Dialog HCentering VCentering Width Height Attributes Title Control_First Control_Default Control_Cancel",
