@@ -12,3 +12,6 @@ target_sources(corvex_lumora PRIVATE ${CMAKE_BINARY_DIR}/program.rc)
 add_custom_command(OUTPUT LICENSES.txt DEPENDS tools/licenses packages.txt VERBATIM
   COMMAND ${CMAKE_SOURCE_DIR}/tools/licenses ${ENGINES} ${sdk} > LICENSES.txt)
 target_sources(corvex_lumora PRIVATE ${CMAKE_BINARY_DIR}/LICENSES.txt)
+
+# No black window beside the program's own
+set_target_properties(corvex_lumora PROPERTIES WIN32_EXECUTABLE ON)
