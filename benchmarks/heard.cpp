@@ -279,4 +279,5 @@ int main(int count, char** words) {
         fmt::print("---- end of the drive at {:.0f} s; {} laps are stored, {} as driven in the wet\n",
                    game.drive.end(), all, wet);
     }
+    engineer.reset();  // its files lie in the folder of the drive, which goes first
 }

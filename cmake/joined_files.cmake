@@ -3,6 +3,7 @@
 # has as well stays apart. (CMake's own joined files name this folder, and no other checkout finds them in the compiler
 # cache.)
 set(apart
+  app/source_of_updates  # a test brings its own
   base/cipher
   base/packed_assets  # this and base/text belong to `pack_asset` as well
   base/pattern

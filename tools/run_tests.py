@@ -143,14 +143,15 @@ def main(rooms):
     if whole_program_on_windows or "ui" in rooms or program_tests or "app" in rooms:
         shell("tools/build_pages", check=True)
     targets = [f"test_{room}" for room in chosen] + (["all"] if everything or program_tests else [])
-    if whole_program_on_windows and not everything:
-        targets += ["simulator", "read-frames"]  # two systems are held against each other
+    if whole_program_on_windows:
+        targets += ["simulator", "read-frames", "benchmark_heard"]  # two systems are held against each other
     if targets and shell("tools/build", "address", *targets).returncode != 0:
         sys.exit("0 passed, 1 failed")
     threaded = [room for room in chosen if everything and room in THREADED]
     if threaded and shell("tools/build", "thread", *(f"test_{room}" for room in threaded)).returncode != 0:
         sys.exit("0 passed, 1 failed")
-    programs = ("corvex_lumora", "simulator", "read-frames", "write-voice", "stand-in-web-view")
+    programs = ("corvex_lumora", "updating-program", "simulator", "read-frames", "write-voice", "stand-in-web-view",
+                "benchmark_heard")
     targets = [f"test_{room}" for room in under_wine] + (list(programs) if whole_program_on_windows else [])
     if targets and shell("tools/build", "windows", *targets).returncode != 0:
         sys.exit("0 passed, 1 failed")

@@ -1,18 +1,17 @@
 #include "app/startup.h"
 
 #include "app/app_context.h"
-#include "app/build_settings.h"
 #include "app/crash_reports.h"
 #include "app/edition.h"
 #include "app/logging.h"
 #include "app/permissions.h"
 #include "app/shutdown.h"
+#include "app/source_of_updates.h"
 #include "app/start_subsystems.h"
 #include "base/log.h"
 #include "commands/all.h"
 #include "commands/run.h"
 #include "database/sqlite/error.h"
-#include "platform/folders.h"
 #include "platform/punctual.h"
 #include "platform/sdl.h"
 #include "shell/message_box.h"
@@ -86,11 +85,7 @@ shell::ShellSettings shell_settings(const AppContext& context, AppState& state, 
             .page_policy = context.page_policy,
             .icon_png = context.icon_png,
             .opened_links = links_among(words),
-            .updates = {.manifest = std::string(build_settings::update_manifest),
-                        .public_key = std::string(build_settings::update_key),
-                        .package = std::string(release_name.substr(0, release_name.find('@'))),
-                        .version = std::string(product_version),
-                        .folder = platform::program_file().parent_path()},
+            .updates = source_of_updates(),
             .call = [&calls](shell::PageCall call) { calls.run(std::move(call)); },
             .may_call = may_call,
             .exit =

@@ -51,23 +51,26 @@ Result<std::optional<UpdateOffer>> Updater::check() {
     offer_.reset();
     package_.reset();
     if (source_.manifest.empty() || source_.public_key.empty()) return std::nullopt;
-    const auto offer = TRY(fetch_(source_.manifest, largest_manifest).and_then(from_json<UpdateOffer>));
+    auto offer = TRY(fetch_(source_.manifest, largest_manifest).and_then(from_json<UpdateManifest>));
     const auto version = version_from(offer.version);
     if (!version) return fail("The offered version is no version: {}", offer.version);
-    if (*version <= version_from(source_.version)) return std::nullopt;
+    const auto package = offer.packages.find(std::string(platform::update_package));
+    if (*version <= version_from(source_.version) || package == offer.packages.end()) return std::nullopt;
     const std::string_view host = host_of(source_.manifest);
-    if (host.empty() || !offer.address.starts_with(host))
-        return fail("The offered update lies elsewhere: {}", offer.address);
-    return offer_ = offer;
+    if (const std::string& address = package->second.address; host.empty() || !address.starts_with(host))
+        return fail("The offered update lies elsewhere: {}", address);
+    offer_ = std::move(offer);
+    return UpdateOffer{offer_->version, offer_->notes, platform::failed_update()};
 }
 
 Result<> Updater::download() {
     if (!offer_) return fail("There is no update to download");
     if (package_) return {};
     if (!platform::can_update(source_.folder)) return fail("update.read_only");  // the key of a text
-    std::string package = TRY(fetch_(offer_->address, largest_package));
+    const UpdatePackage& offered = offer_->packages.at(std::string(platform::update_package));
+    std::string package = TRY(fetch_(offered.address, largest_package));
     const std::string signed_text = fmt::format("{}@{}\n{}", source_.package, offer_->version, package);
-    if (!is_signed(signed_text, offer_->signature, source_.public_key))
+    if (!is_signed(signed_text, offered.signature, source_.public_key))
         return fail("The update is not signed by the maker of this program");
     package_ = std::move(package);
     return {};

@@ -1,4 +1,4 @@
-"""The same games, read on Linux and on Windows. `./test windows` runs it."""
+"""The same games, read and coached on Linux and on Windows. `./test windows` runs it."""
 import json
 import os
 import pathlib
@@ -54,6 +54,16 @@ class BothSystems(unittest.TestCase):
                 self.assertEqual({path: there[path] for path in sure}, sure)
                 self.assertGreater(len({json.dumps(frame) for frame in windows}), FRAMES / 2, "it moves")
                 print(f"{game}: {len(sure)} values stand still, and are the same", flush=True)
+
+    def test_the_coach_says_the_same_as_on_linux(self):
+        def heard(system):
+            drive = ["--game", "raceroom", "--kind", "practice", "--cars", "3", "--laps", "3", "--seed", "2"]
+            said = subprocess.run([*program(system, "benchmark_heard"), *drive], stdout=subprocess.PIPE, check=True)
+            return [line for line in said.stdout.decode().splitlines() if line.startswith(" " * 8)]
+
+        linux = heard("linux")
+        self.assertGreater(len(linux), 15)
+        self.assertEqual(heard("windows"), linux)
 
 
 if __name__ == "__main__":

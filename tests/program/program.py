@@ -70,6 +70,7 @@ class Program:
         self.environment = os.environ | {"XDG_DATA_HOME": str(self.data),
                                          "ASAN_OPTIONS": "detect_leaks=0:detect_stack_use_after_return=0"} | environment
         self.process = self.driver = self.session = None
+        self.started_itself = False
         product = "Corvex Castora" if environment.get("VITE_APP_MODE") == "broadcast" else "Corvex Lumora"
         self.own_data = self.data / DATA / product / "data"
 
@@ -93,6 +94,16 @@ class Program:
             self._drive(inspector)
         return self
 
+    def follow_restart(self):
+        """To the page of whichever version starts in place of this one, under Wine. It is no child of ours."""
+        wait_until(lambda: "Restart requested" in self.log(), what="the restart")
+        self.started_itself = True
+        self.ask("DELETE", "/window")  # the old page: the browser does not know that its program has ended
+        self._end_driver()
+        wait_until(lambda: "Restart requested" not in (log := self.log()) and "Setup complete" in log, 120,
+                   "the program's return")
+        self._drive(self.browser.address)
+
     def _drive(self, inspector):
         # A driver that comes before there is a page waits for ever
         try:
@@ -113,7 +124,7 @@ class Program:
         raise TimeoutError("no page could be driven")
 
     def _attach(self, inspector):
-        if self.process.poll() is not None:
+        if self.process.poll() is not None and not self.started_itself:
             raise RuntimeError(f"the program ended with {self.process.returncode}:\n{self.printed()}")
         with contextlib.suppress(urllib.error.URLError, ConnectionError):
             wanted = {"goog:chromeOptions": {"debuggerAddress": inspector}} if WINDOWS else {}
@@ -127,7 +138,9 @@ class Program:
 
     def stop(self, how=signal.SIGTERM):
         """Its exit code."""
-        if self.process.poll() is None:
+        if self.started_itself:
+            under_wine.log_out()
+        elif self.process.poll() is None:
             under_wine.log_out() if WINDOWS and how == signal.SIGTERM else self.process.send_signal(how)
         code = self.process.wait(60)
         self._end_driver()

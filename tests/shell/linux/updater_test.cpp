@@ -62,9 +62,10 @@ struct Updates : testing::Test {
     }
     ~Updates() override { fs::remove_all(home); }
 
-    void publish(const UpdateOffer& offer, const std::string& package) {
-        web["https://releases.example/test/latest.json"] = to_json(offer);
-        web[offer.address] = package;
+    void publish(const std::string& version, const UpdatePackage& offered, const std::string& package) {
+        web["https://releases.example/test/latest.json"] =
+            to_json(UpdateManifest{version, "Better.", {{"linux", offered}}});
+        web[offered.address] = package;
     }
     // What a user gets who accepts whatever is offered.
     std::string outcome() {
@@ -84,7 +85,7 @@ const std::string address = "https://releases.example/test/package";
 
 TEST_F(Updates, bring_a_newer_version_that_the_maker_signed) {
     const std::string package = maker.package("1.10.0");
-    publish({"1.10.0", address, maker.signature("1.10.0", package), "Better."}, package);
+    publish("1.10.0", {address, maker.signature("1.10.0", package)}, package);
     EXPECT_EQ(updater.check().value()->notes, "Better.");
     EXPECT_FALSE(updater.install()) << "not downloaded yet";
     EXPECT_EQ(outcome(), "updated");
@@ -98,27 +99,32 @@ TEST_F(Updates, are_refused_when_anything_about_them_is_wrong) {
     const std::string signature = maker.signature("1.8.0", good),
                       old_signature = maker.signature("1.6.9", old);
     const struct {
-        UpdateOffer offer;
+        std::string version;
+        UpdatePackage offered;
         const std::string& package;
         std::string outcome;
     } cases[] = {
-        {{"1.8.0", address, stranger.signature("1.8.0", good)}, good, unsigned_text},
-        {{"1.6.9", address, old_signature}, old, "nothing new"},
-        {{"1.7.0", address, signature}, good, "nothing new"},
-        {{"1.8.0", address, old_signature}, old, unsigned_text},  // an old package under a new number
-        {{"1.8.0", address, ""}, good, unsigned_text},
-        {{"1.8.0", address, signature}, old, unsigned_text},
-        {{"newest", address, signature}, good, "The offered version is no version: newest"},
-        {{"1.8.0", "https://releases.example.evil/p", signature},
+        {"1.8.0", {address, stranger.signature("1.8.0", good)}, good, unsigned_text},
+        {"1.6.9", {address, old_signature}, old, "nothing new"},
+        {"1.7.0", {address, signature}, good, "nothing new"},
+        {"1.8.0", {address, old_signature}, old, unsigned_text},  // an old package under a new number
+        {"1.8.0", {address, ""}, good, unsigned_text},
+        {"1.8.0", {address, signature}, old, unsigned_text},
+        {"newest", {address, signature}, good, "The offered version is no version: newest"},
+        {"1.8.0",
+         {"https://releases.example.evil/p", signature},
          good,
          "The offered update lies elsewhere: https://releases.example.evil/p"},
     };
-    for (const auto& [offer, package, expected] : cases) {
-        publish(offer, package);
-        EXPECT_EQ(outcome(), expected) << offer.version;
+    for (const auto& [version, offered, package, expected] : cases) {
+        publish(version, offered, package);
+        EXPECT_EQ(outcome(), expected) << version;
         EXPECT_EQ(program(), "1.7.0");
         EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1) << "nothing is left behind";
     }
+    web["https://releases.example/test/latest.json"] =
+        to_json(UpdateManifest{"1.8.0", "", {{"windows", {address, signature}}}});
+    EXPECT_EQ(outcome(), "nothing new") << "for this system";
     web.clear();
     EXPECT_EQ(outcome(), "https://releases.example/test/latest.json answered 404");
 }
@@ -128,7 +134,8 @@ TEST_F(Updates, are_fetched_whole_or_not_at_all) {
     const simulator::HttpServer server(0, [&](const std::string& path) { return answers.lock()->at(path); });
     const std::string here = fmt::format("http://127.0.0.1:{}/", server.port());
     const std::string package = maker.package("1.8.0");
-    const UpdateOffer offer{"1.8.0", here + "package", maker.signature("1.8.0", package), ""};
+    const UpdateManifest offer{
+        "1.8.0", "", {{"linux", {here + "package", maker.signature("1.8.0", package)}}}};
     answers.lock()->insert(
         {{"/latest.json", {.body = to_json(offer)}}, {"/package", {.body = package, .missing = 100}}});
     Updater from_web({.manifest = here + "latest.json",

@@ -25,7 +25,7 @@ export interface Shell {
   isClear?: boolean; // a page is see-through where it draws nothing
   process: { restart(): Promise<null> };
   updater: {
-    check(): Promise<{ version: string; notes: string } | null>;
+    check(): Promise<{ version: string; notes: string; failure?: string | null } | null>;
     download(): Promise<null>;
     install(): Promise<null>;
   };

@@ -12,7 +12,7 @@ test("a new version is offered while nobody drives, and comes with one click", a
   const steps: string[] = [];
   let trouble: string | undefined = "update.read_only";
   window.shell.updater = {
-    check: async () => ({ version: "1.8.0", notes: "Quicker." }),
+    check: async () => ({ version: "1.8.0", notes: "Quicker.", failure: "Installation was cancelled." }),
     download: async () => (steps.push("download"), null),
     install: async () => {
       if (trouble) throw trouble;
@@ -31,6 +31,7 @@ test("a new version is offered while nobody drives, and comes with one click", a
   expect(container.textContent.trim()).toBe("");
   flushSync(() => (connection.connected = false));
   expect(container.textContent).toContain("Version 1.8.0 is ready. Quicker.");
+  expect(container.textContent).toContain("in place: Installation was cancelled.");
 
   await click("Install and restart");
   expect(container.textContent).toContain("can't be changed");
