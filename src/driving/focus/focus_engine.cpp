@@ -45,6 +45,7 @@ void FocusEngine::judge(double now, Analyses& analyses) {
 
 // The counts at which something is as bad as it can be, and what each tells, come from experience.
 Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
+    if (takes_it_easy_) return {};  // on purpose, which is no mood
     const auto share = [](float count, float most) { return std::min(count / most, 1.0F); };
 
     float calm = 0.45F * handling_.calmness().value_or(0.5F) + 0.25F * (1 - share(pumping_.count, 1));
@@ -65,7 +66,6 @@ Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
             .holding_back = share(hesitations_.count, 0.9F) * 2 / 3 + (dawdles ? 1.0F / 3 : 0),
             .calm_laps = calm_laps,
             .is_coached = is_coached_,
-            .takes_it_easy = takes_it_easy_,
             .is_shaken = in_a_row > 0,
             .may_tilt = since_mistake <= 75};
 }

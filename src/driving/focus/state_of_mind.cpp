@@ -46,8 +46,7 @@ MentalState StateOfMind::choose(const Signs& signs) const {
     const float ease = now_ == MentalState::tilt ? 0.2F : 0;  // who is upset stays so for longer
     if (signs.may_tilt && smooth_.calm < 0.5F + ease && smooth_.overdriving > 0.7F - ease)
         return MentalState::tilt;
-    const bool is_at_work = !signs.is_coached && !signs.takes_it_easy;
-    if (signs.calm_laps >= 3 && is_at_work && smooth_.calm > 0.8F) return MentalState::flow;
+    if (signs.calm_laps >= 3 && !signs.is_coached && smooth_.calm > 0.8F) return MentalState::flow;
     if (smooth_.overdriving > 0.5F) return MentalState::pressing;
     if (smooth_.holding_back > 0.5F) return MentalState::hesitant;
     return MentalState::calm;

@@ -12,9 +12,8 @@ struct Signs {
     float holding_back = 0;   // not trusting it
     int calm_laps = 0;        // one after another
     bool is_coached = false;  // a corner still costs time lap after lap
-    bool takes_it_easy = false;
-    bool is_shaken = false;  // a mistake, and no quiet minute since
-    bool may_tilt = false;   // ... not long ago
+    bool is_shaken = false;   // a mistake, and no quiet minute since
+    bool may_tilt = false;    // ... not long ago
 };
 
 // Puts a name to it. Moods change slowly: what lasts a moment changes nothing, and each name has to hold for

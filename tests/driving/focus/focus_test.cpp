@@ -105,6 +105,13 @@ TEST(Focus, who_waits_with_the_throttle_on_every_straight_holds_back) {
     EXPECT_EQ(driver.mind(), MentalState::hesitant);
 }
 
+TEST(Focus, who_takes_it_easy_does_not_hold_back) {
+    Driver driver;
+    driver.waits_on_throttle = driver.tick.takes_it_easy = true;
+    driver.drive(80);
+    EXPECT_EQ(driver.mind(), MentalState::calm);
+}
+
 TEST(Focus, while_the_game_is_paused_nothing_changes) {
     Driver driver;
     driver.is_hectic = true;
