@@ -24,7 +24,15 @@ void FocusEngine::observe(const Tick& tick) {
     mistakes_.observe(tick);
     is_coached_ = tick.is_coached;
     takes_it_easy_ = tick.takes_it_easy;
+    was_easy_lap_ |= takes_it_easy_;
     has_seen_more_ = true;
+}
+
+void FocusEngine::lap_done(const LapResult& lap) {
+    if (std::exchange(was_easy_lap_, false))
+        handling_.forget_lap();
+    else
+        handling_.lap_done(lap);
 }
 
 void FocusEngine::judge(double now, Analyses& analyses) {

@@ -16,7 +16,7 @@ class FocusEngine {
 public:
     // Every tick, and at the end of every lap
     void observe(const Tick& tick);
-    void lap_done(const LapResult& lap) { handling_.lap_done(lap); }
+    void lap_done(const LapResult& lap);
 
     // Five times a second: what was seen since changes the state of mind.
     void judge(double now, Analyses& analyses);
@@ -37,6 +37,7 @@ private:
     Lately stabs_, hesitations_, pumping_, fast_corrections_;
     StateOfMind mind_;
     bool is_coached_ = false, takes_it_easy_ = false;
+    bool was_easy_lap_ = false;   // he did on the way
     bool has_seen_more_ = false;  // since the last judgement; a game that is paused says nothing new
     std::optional<double> judged_at_;
     Cooldown status_line_{60};

@@ -23,6 +23,7 @@ struct Movement {
 struct Handling {
     void observe(const Tick& tick);
     void lap_done(const LapResult& lap);
+    void forget_lap() { lap_ = {}; }  // an easy one breaks no rhythm
 
     // Of the last seconds; none until there are enough of them at speed
     [[nodiscard]] std::optional<float> calmness() const;

@@ -112,6 +112,19 @@ TEST(Focus, who_takes_it_easy_does_not_hold_back) {
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
+TEST(Focus, an_easy_lap_breaks_no_rhythm) {
+    Driver driver;
+    driver.drive(185);
+    driver.tick.takes_it_easy = true;
+    driver.lap_time = 112;
+    driver.drive(80);
+    driver.tick.takes_it_easy = false;
+    driver.drive(10);
+    driver.lap_time = 90;
+    driver.drive(115);
+    EXPECT_EQ(driver.mind(), MentalState::flow) << "with the third calm lap";
+}
+
 TEST(Focus, while_the_game_is_paused_nothing_changes) {
     Driver driver;
     driver.is_hectic = true;
