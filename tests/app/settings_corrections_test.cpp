@@ -17,7 +17,7 @@ class NoSecrets final : public platform::SecretStore {
 };
 
 TEST(SettingsCorrections, happen_once_and_are_on_disk) {
-    const std::string file = std::filesystem::temp_directory_path() / "settings.toml";
+    const auto file = std::filesystem::temp_directory_path() / "settings.toml";
     NoSecrets secrets;
     const SystemClock clock;
     std::string salt;

@@ -125,7 +125,7 @@ protected:
         std::set<std::string> names;
         std::error_code none;
         for (const auto& entry : std::filesystem::directory_iterator(setups_folder(), none))
-            names.insert(entry.path().filename());
+            names.insert(entry.path().filename().string());
         return names;
     }
     std::string bytes_of(const std::string& name) const {

@@ -28,7 +28,7 @@ TEST(Logs, older_than_a_week_go_and_nothing_else) {
     fs::last_write_time(folder / "folder.log", now - 10 * week);
     remove_old_logs(folder, now);
     std::set<std::string> left;
-    for (const auto& entry : fs::directory_iterator(folder)) left.insert(entry.path().filename());
+    for (const auto& entry : fs::directory_iterator(folder)) left.insert(entry.path().filename().string());
     EXPECT_EQ(left, (std::set<std::string>{"week.log", "notes.txt", "link.log", "folder.log"}));
     remove_old_logs(folder / "nowhere", now);
 }

@@ -29,7 +29,7 @@ TEST(AccBroadcasting, the_file_is_read_and_only_made_on_request) {
 
     ASSERT_TRUE(platform::replace_file(file, "no JSON"));
     EXPECT_FALSE(sync(true).value().is_readable);
-    EXPECT_EQ(sync(true).value().file, file.string());
+    EXPECT_EQ(std::filesystem::path(sync(true).value().file), file);
     EXPECT_EQ(platform::read_file(file), "no JSON");
     EXPECT_EQ(store->get()->telemetry.acc_broadcasting_port, 9100);
 }

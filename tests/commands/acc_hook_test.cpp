@@ -27,7 +27,8 @@ TEST(AccHookCommands, answer_as_the_pages_expect) {
     };
 
     EXPECT_EQ(ask("get_acc_hook_status"), R"("not_installed")");
-    EXPECT_EQ(ask("install_acc_hook"), json_quoted((steam.game / "AC2/Binaries/Win64/hid.dll").string()));
+    EXPECT_EQ(std::filesystem::path(from_json<std::string>(ask("install_acc_hook")).value()),
+              steam.game / "AC2/Binaries/Win64/hid.dll");
     EXPECT_EQ(ask("get_acc_hook_status"), R"("installed")");
     EXPECT_EQ(ask("uninstall_acc_hook"), "null");
     EXPECT_EQ(ask("is_acc_running"), "false");

@@ -2,6 +2,7 @@
 #include "base/text.h"
 #include "database/corners/corner_lists.h"
 #include "database/upkeep/delete_session.h"
+#include "has_pattern.h"
 #include "loop/coached_drive.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -264,7 +265,7 @@ TEST_F(CornerCoach, a_driver_who_obeys_is_not_told_again) {
     drive(best_lap, 100);
     EXPECT_THAT(outcomes(), ElementsAre("worked"));
     ASSERT_THAT(lines("loop_action"), SizeIs(1));
-    EXPECT_THAT(lines("loop_action")[0].text, testing::ContainsRegex("Turn 1: .*2[0-5] meters"));
+    EXPECT_THAT(lines("loop_action")[0].text, HasPattern("Turn 1: .*2[0-5] meters"));
 }
 
 TEST_F(CornerCoach, a_better_pass_is_told_before_the_next_corner) {
@@ -272,7 +273,7 @@ TEST_F(CornerCoach, a_better_pass_is_told_before_the_next_corner) {
     for (int lap = 0; lap < 3; ++lap) drive(early_lap);
     drive(best_lap, 2000);
     ASSERT_THAT(lines("loop_feedback"), SizeIs(1));
-    EXPECT_THAT(lines("loop_feedback")[0].text, testing::ContainsRegex("Turn 1: .*second.*\\. You"));
+    EXPECT_THAT(lines("loop_feedback")[0].text, HasPattern("Turn 1: .*second.*\\. You"));
 }
 
 TEST_F(CornerCoach, who_asks_for_it_hears_of_every_corner) {

@@ -1,3 +1,4 @@
+#include "has_pattern.h"
 #include "loop/cockpit.h"
 #include "simulator/circuit.h"
 
@@ -9,7 +10,6 @@ namespace {
 
 using namespace simulator;
 using testing::Contains;
-using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::Not;
 
@@ -64,11 +64,11 @@ TEST_P(RaceByTime, is_told_of_to_its_end_and_nobody_is_called_in_on_the_last_lap
         else if (own(moment).completed_laps == 1)
             on_last_lap.push_back(line.text);
         if (nearest(moment) >= 5) continue;
-        EXPECT_THAT(line.text, Not(ContainsRegex("[Nn]obody near|All clear|Clear road"))) << line.at;
+        EXPECT_THAT(line.text, Not(HasPattern("[Nn]obody near|All clear|Clear road"))) << line.at;
     }
     EXPECT_NEAR(thirst.value(), 2.9, 0.05);
-    EXPECT_THAT(on_last_lap, Not(Contains(ContainsRegex("[Bb]ox"))));
-    EXPECT_THAT(on_last_lap, Contains(ContainsRegex("P6")));
+    EXPECT_THAT(on_last_lap, Not(Contains(HasPattern("[Bb]ox"))));
+    EXPECT_THAT(on_last_lap, Contains(HasPattern("P6")));
     EXPECT_THAT(result, ElementsAre("race_result"));
 }
 

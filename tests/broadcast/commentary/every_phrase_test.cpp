@@ -3,6 +3,7 @@
 #include "broadcast/commentary/made_up_field.h"
 #include "broadcast/commentary/quiet_spells.h"
 #include "broadcast/commentary/replays.h"
+#include "has_pattern.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gmock/gmock.h>
@@ -180,7 +181,7 @@ std::vector<Discussion> every_discussion() {
 }
 
 // Nothing was missing, and no sentence begins small.
-const auto is_whole = testing::Not(testing::ContainsRegex("[{}]|  |^[a-z]|[.!?] [a-z]"));
+const auto is_whole = testing::Not(HasPattern("[{}]|  |^[a-z]|[.!?] [a-z]"));
 
 struct EveryPhrase : testing::Test {
     const Pools pools = *Pools::read();

@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "broadcast/commentary/made_up_race.h"
+#include "has_pattern.h"
 
 #include <gmock/gmock.h>
 
@@ -150,8 +151,8 @@ TEST_F(Calls, follow_the_finish) {
                 testing::ElementsAre("1.0 finisher", "9.0 finisher", "17.0 finisher", "25.0 race_finish",
                                      "33.0 finishing_order", "41.0 finishing_order"));
     EXPECT_TRUE(is_from("race_finish_unknown", lead_line(3))) << lead_line(3).text;
-    EXPECT_THAT(lead_line(3).text, testing::ContainsRegex("DriverB.*DriverC"));  // he has left since
-    EXPECT_THAT(lead_line(4).text, testing::ContainsRegex("DriverD.*DriverE.*DriverF.*DriverG"));
+    EXPECT_THAT(lead_line(3).text, HasPattern("DriverB.*DriverC"));  // he has left since
+    EXPECT_THAT(lead_line(4).text, HasPattern("DriverD.*DriverE.*DriverF.*DriverG"));
 }
 
 // The leader's lap is counted a tick late: meanwhile he seems to be last.
@@ -489,7 +490,7 @@ TEST_F(Calls, the_winner_whom_the_games_own_result_names) {
     run_until(50);
     ASSERT_EQ(count("race_finish"), 1);
     EXPECT_TRUE(is_from("race_finish", lead_line(1))) << lead_line(1).text;
-    EXPECT_THAT(lead_line(1).text, testing::ContainsRegex(driver_of(1) + ".*" + driver_of(0)));
+    EXPECT_THAT(lead_line(1).text, HasPattern(driver_of(1) + ".*" + driver_of(0)));
 }
 
 TEST_F(Calls, no_winner_who_may_have_been_the_second) {

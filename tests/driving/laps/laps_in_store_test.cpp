@@ -4,6 +4,7 @@
 #include "database/upkeep/delete_session.h"
 #include "driving/driven_step.h"
 #include "driving/tick/analysis.h"
+#include "has_pattern.h"
 #include "simulator/floats.h"
 #include "telemetry/reader/possible.h"
 
@@ -258,7 +259,7 @@ TEST_F(LapsInStore, no_absurd_number_is_ever_said) {
         drive_lap({31'000, 30'000, 30'000});
         drive(0.2);
         for (const std::string& line : spoken()) {
-            EXPECT_THAT(line, testing::Not(testing::ContainsRegex("\\<(inf|nan)\\>|[0-9]{7}"))) << wild;
+            EXPECT_THAT(line, testing::Not(HasPattern("\\b(inf|nan)\\b|[0-9]{7}"))) << wild;
             ++lines;
         }
         queue.lock()->clear();

@@ -3,6 +3,7 @@
 #include "driving/driven_step.h"
 #include "driving/driving_snapshot.h"
 #include "driving/tick/analysis.h"
+#include "has_pattern.h"
 #include "telemetry/frame/session_codes.h"
 #include "tracks/track_data.h"
 
@@ -72,8 +73,7 @@ TEST(FaultyAnalysis, costs_no_other_line_and_no_lap_and_is_reported_once) {
     EXPECT_EQ(sound.second.size(), 2U);
     EXPECT_EQ(faulty, sound);
     EXPECT_THAT(reports, testing::ElementsAre("faulty ended by: out of its depth"));
-    EXPECT_THAT(log.text(),
-                testing::ContainsRegex("faulty ended by: out of its depth \\([^\n]*lifetimes_test.cpp"));
+    EXPECT_THAT(log.text(), HasPattern("faulty ended by: out of its depth \\([^\n]*lifetimes_test.cpp"));
 }
 
 TEST(Lifetimes, no_corner_of_one_track_is_a_priority_at_the_next) {
