@@ -82,7 +82,9 @@ INSTANTIATE_TEST_SUITE_P(
                              {brakes_early, 2412, 30, "brake_later"},
                              {brakes_early, 3028, 30, "brake_later"},
                              {brakes_early, 4505, 30, "brake_later"},
-                             {brakes_early, 6735, 30, "brake_later"}}));
+                             {brakes_early, 6735, 30, "brake_later"}},
+        // He is on the throttle only behind the end of the corner, and loses the time in the next one.
+        std::vector<Planted>{{late_throttle, 2480, 35, "throttle_earlier"}}));
 
 TEST(PlantedMistake, is_named_in_a_race_too_where_no_straight_leads_to_its_corner) {
     const LogCapture log;

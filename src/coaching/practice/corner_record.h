@@ -10,6 +10,7 @@ struct OpenPass {
     std::int32_t lap_number = 0;
     BoundaryTimes times;  // of the game's clock
     bool loop_was_active = false;
+    bool was_off_throttle = false;  // at its end
 };
 
 // What the coach knows of one corner in this session

@@ -26,7 +26,7 @@ public:
         : corner_(corner),
           pass_(pass),
           time_s_(pass.result.time_s()),
-          delta_s_(pass.result.delta_s()),
+          delta_s_(pass.result.loss_s()),
           gain_s_(loop_verdict_threshold(corner, time_s_)) {}
 
     Judgement judge(const FocusHistory& history, const Clock& clock) {

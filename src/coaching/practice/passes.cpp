@@ -54,7 +54,8 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
     }
     if (is_whole && !lap.untimed && !was_held_up && !lap.is_easy && times.seconds() > 0) {
         corner.note_timed_pass(times.seconds());
-        corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active};
+        corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active,
+                            tick.frame.throttle <= accelerating};
     } else {
         corner.note_untimed_pass();  // the lesson goes on as it was
         if (was_held_up) corner.withdraw_heard_lap(loop.lap_epoch);
@@ -145,7 +146,7 @@ void tell(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, con
           std::optional<Feedback> feedback) {
     std::vector<CoachingMessage>* held = held_results(loop.run, pass.open.lap_epoch, loop.lap_epoch);
     if (!feedback && pass.coach_every_corner && !held && !is_racing(tick) && corner.focus
-        && pass.result.delta_s() <= on_pace_s)
+        && pass.result.loss_s() <= on_pace_s)
         feedback = {"loop.feedback.held", corner.focus->cause};
     auto line = feedback ? line_of(*feedback, pass, "loop_feedback", tick) : std::nullopt;
     if (!line || !tick.loop_active
@@ -166,7 +167,7 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     std::erase_if(corner.ranked_causes,
                   [&](const SegmentCause& cause) { return corner.scatter.explains(cause); });
     corner.scatter.add(cause_evidence(result));
-    loop.ledger.note_pass(corner, result.delta_s(), corner.ranked_causes);
+    loop.ledger.note_pass(corner, result.loss_s(), corner.ranked_causes);
     std::erase_if(corner.ranked_causes,
                   [&](const SegmentCause& cause) { return !may_be_coached(cause, corner, tick); });
     keep_last(3, corner.causes_lately, advice_of(corner.ranked_causes));
@@ -181,6 +182,12 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     if (judgement.wants_explaining && tick.queue.segment_loop.explains_why)
         tick.queue.request_why_line(loop_key("why", *judgement.wants_explaining));
     tell(loop, tick, corner, pass, std::move(judgement.feedback));
+}
+
+// How late he is on the throttle, and what that costs, shows only there.
+bool is_on_way_out(const LoopState& loop, const CornerRecord& corner) {
+    return corner.open_pass->was_off_throttle && corner.open_pass->lap_epoch == loop.lap_epoch
+           && loop.run.last_point->distance_m < corner.segment.way_out_m;
 }
 
 }
@@ -218,9 +225,11 @@ void judge_passes(LoopState& loop, const LoopTick& tick) {
     constexpr double settling_s = 1;
     for (CornerRecord& corner : loop.corners) {
         if (!corner.open_pass || tick.frame.timestamp < corner.open_pass->times.end_s + settling_s
-            || tick.technique.kerb_visit_open(*corner.segment.corner_number))
+            || is_on_way_out(loop, corner) || tick.technique.kerb_visit_open(*corner.segment.corner_number))
             continue;
-        const OpenPass open = *std::exchange(corner.open_pass, std::nullopt);
+        OpenPass open = *std::exchange(corner.open_pass, std::nullopt);
+        if (open.was_off_throttle && open.lap_epoch == loop.lap_epoch)
+            open.times.way_out_s = segment_boundary_times(corner.segment, loop.run.lap.trace).way_out_s;
         auto driven = std::make_shared<const DrivenSegment>(DrivenSegment{
             segment_window_build(tick.timer.samples(), corner.segment, open.times.start_s, open.times.end_s),
             open.times});

@@ -96,6 +96,15 @@ void BestSegments::merge(const BestSegments& other) {
     for (std::size_t i = 0; i < other.slots.size(); ++i) offer(slots[i], other.slots[i]);
 }
 
+double SegmentResult::loss_s() const {
+    const auto& pickup = lap->observation.throttle_pickup;
+    if (!pickup || pickup->distance_m <= segment.end_m) return delta_s();
+    const auto onward_s = [](const DrivenSegment& pass) {
+        return pass.boundaries.way_out_s - pass.boundaries.end_s;
+    };
+    return delta_s() + std::max(onward_s(*lap) - onward_s(*reference), 0.0);
+}
+
 void segment_line_offsets(SegmentResult& result) {
     const auto& [trace, right] = result.reference->line;
     if (!trace) return;

@@ -66,6 +66,9 @@ struct SegmentResult {
 
     [[nodiscard]] double time_s() const { return lap->boundaries.seconds(); }
     [[nodiscard]] double delta_s() const { return time_s() - reference->boundaries.seconds(); }
+    // What the way through this corner cost: who is on the throttle only behind its end loses the time on the
+    // way to the next one.
+    [[nodiscard]] double loss_s() const;
 };
 void segment_line_offsets(SegmentResult& result);
 

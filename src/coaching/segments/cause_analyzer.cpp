@@ -25,7 +25,7 @@ std::string detail_of(const SegmentCause& cause, const SegmentResult& pass) {
         "cause={} source=Some({}) confidence={:.2f} measured_loss_s={} severity={} time_cost_s=None "
         "reason={} evidence=[{}]",
         loop_action_key_sided(cause.advice), cause.delta ? "Delta" : "Technique", cause.confidence(),
-        pass.delta_s() > on_pace_s ? fmt::format("Some({:.3f})", pass.delta_s()) : "None",
+        pass.loss_s() > on_pace_s ? fmt::format("Some({:.3f})", pass.loss_s()) : "None",
         cause.severity ? severities[static_cast<std::size_t>(*cause.severity)] : "None",
         cause.delta ? cause.feedback : "observed technique fault", fmt::join(evidence, "; "));
 }
@@ -34,7 +34,7 @@ std::string without_cause(const SegmentResult& pass) {
     return fmt::format(
         "cause=no clear cause source=None confidence=0.00 measured_loss_s=Some({:.3f}) severity=None "
         "time_cost_s=None reason={} evidence=[]",
-        pass.delta_s(), pass.reliable ? "no clear cause" : "unreliable segment");
+        pass.loss_s(), pass.reliable ? "no clear cause" : "unreliable segment");
 }
 
 }
@@ -54,9 +54,9 @@ void CauseAnalyzer::analyze_lap(const LapTiming& timing, std::span<const Techniq
         for (std::int32_t lap = 0; lap < skipped; ++lap) histories_[i].add({});
         histories_[i].add(advice_of(seen));
         const std::vector<SegmentCause> causes = rank_causes(pass, std::move(seen), histories_[i]);
-        if (causes.empty() && pass.delta_s() <= on_pace_s) continue;
+        if (causes.empty() && pass.loss_s() <= on_pace_s) continue;
         log.info("[CAUSE] lap={} reference={} segment={} delta={:+.6f}s reliable={} corner={} {}", timing.lap,
-                 timing.reference_lap_id, pass.segment.name, pass.delta_s(), pass.reliable,
+                 timing.reference_lap_id, pass.segment.name, pass.loss_s(), pass.reliable,
                  optional_text(pass.segment.corner_number),
                  causes.empty() ? without_cause(pass) : detail_of(causes.front(), pass));
     }

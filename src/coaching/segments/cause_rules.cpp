@@ -142,7 +142,7 @@ std::vector<CauseEvidence> cause_evidence(const SegmentResult& pass) {
     constexpr std::array<std::string_view, 3> to_right{"entry_right", "apex_right", "exit_right"},
         to_outside{"entry_line", "apex_line", "exit_line"};
     const Seen &lap = pass.lap->observation, &reference = pass.reference->observation;
-    std::vector<CauseEvidence> evidence{{"segment_delta", "s", pass.delta_s()}};
+    std::vector<CauseEvidence> evidence{{"segment_delta", "s", pass.loss_s()}};
     for (const auto& [name, unit, measure, part] : measures)
         if (lap.*measure && reference.*measure)
             evidence.push_back({name, unit, *(lap.*measure).*part, *(reference.*measure).*part});

@@ -115,9 +115,9 @@ std::vector<Advice> advice_of(std::span<const SegmentCause> causes) {
 std::vector<SegmentCause> rank_causes(const SegmentResult& pass, std::vector<SegmentCause> faults,
                                       const FaultHistory& history, std::optional<Advice> kept) {
     constexpr std::size_t a_habit = 3;
-    if (!pass.reliable || pass.delta_s() < -on_pace_s) return {};
+    if (!pass.reliable || pass.loss_s() < -on_pace_s) return {};
     std::vector<SegmentCause> causes = std::move(faults);
-    if (pass.delta_s() > on_pace_s)
+    if (pass.loss_s() > on_pace_s)
         std::ranges::move(rule_causes(pass), std::back_inserter(causes));
     else
         std::erase_if(causes,

@@ -101,7 +101,7 @@ std::optional<ReferenceTimes> lap_profile(Points lap, const LineCrossings& line,
 
 BoundaryTimes segment_boundary_times(const Segment& segment, const ReferenceTimes& profile) {
     return {profile.at(segment.start_m), profile.at(segment.entry_m), profile.at(segment.apex_m),
-            profile.at(segment.end_m)};
+            profile.at(segment.end_m), profile.at(std::max(segment.end_m, segment.way_out_m))};
 }
 
 void complete_edges(std::vector<TelemetryPoint>& lap, double length_m) {

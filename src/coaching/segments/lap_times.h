@@ -26,6 +26,7 @@ struct LineCrossings {
 // When the car passed the four places of a segment
 struct BoundaryTimes {
     double start_s = 0, entry_s = 0, apex_s = 0, end_s = 0;
+    double way_out_s = 0;  // not before the end
 
     [[nodiscard]] double seconds() const { return end_s - start_s; }
     [[nodiscard]] std::array<double, 4> all() const { return {start_s, entry_s, apex_s, end_s}; }

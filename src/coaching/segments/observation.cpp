@@ -11,7 +11,7 @@ namespace {
 using Event = SegmentObservation::Event;
 using Channel = float TelemetryPoint::*;
 
-constexpr float braking = 0.1F, released = 0.05F, accelerating = 0.2F, turning_g = 0.3F;
+constexpr float braking = 0.1F, released = 0.05F, turning_g = 0.3F;
 
 Event event_at(const TelemetryPoint& point, Channel channel) {
     return {point.distance_m, point.*channel, point.time_s};
@@ -76,6 +76,22 @@ void find_events(Points own, const Segment& segment, SegmentObservation& seen) {
         });
     if (before != own.end())
         seen.brake_release = event_between(*before, *std::next(before), &TelemetryPoint::brake);
+}
+
+// Where two corners follow closely, he may have left the first one before he is on the throttle. None: he was
+// on it by the end, or brakes first.
+std::optional<Event> late_pickup(Points samples, const Segment& segment, double end_s) {
+    const auto is_on = [](const TelemetryPoint& point) { return point.throttle > accelerating; };
+    auto point = std::ranges::lower_bound(samples, end_s, {}, &TelemetryPoint::time_s);
+    if (point == samples.begin() || is_on(*std::prev(point))) return std::nullopt;
+    for (; point != samples.end() && point->distance_m < segment.way_out_m; ++point) {
+        const TelemetryPoint& before = *std::prev(point);
+        if (point->brake > braking || point->distance_m < before.distance_m
+            || !follows_closely(before, *point))
+            return std::nullopt;
+        if (is_on(*point)) return event_between(before, *point, &TelemetryPoint::throttle);
+    }
+    return std::nullopt;
 }
 
 // The gear that the car was in for most of the time around the apex
@@ -147,6 +163,7 @@ SegmentObservation segment_window_build(Points samples, const Segment& segment, 
     }
     find_extremes(own, segment, seen);
     find_events(own, segment, seen);
+    if (!seen.throttle_pickup) seen.throttle_pickup = late_pickup(samples, segment, end_s);
     seen.apex_gear = apex_gear(near, segment);
     seen.upshifts = upshifts(own);
     seen.line_points = {line_point(own, segment.entry_m), line_point(own, segment.apex_m),

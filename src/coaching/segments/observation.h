@@ -3,6 +3,8 @@
 
 namespace coaching {
 
+inline constexpr float accelerating = 0.2F;  // throttle
+
 struct PedalSample {
     double time_s = 0, distance_m = 0;
     float brake = 0, throttle = 0;

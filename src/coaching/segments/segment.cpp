@@ -39,11 +39,13 @@ std::vector<TimingCorner> fit_into_lap(std::vector<TimingCorner> corners, double
 }
 
 std::vector<Segment> rebuild_segments(std::span<const TimingCorner> corners, double length_m) {
+    constexpr double farthest_out_m = 100;
     if (corners.empty() || !std::isfinite(length_m) || length_m <= 0) return {};
     std::vector<Segment> segments;
     double start_m = 0;
     for (const auto& [name, number, entry_m, apex_m, exit_m, turns_right] : corners) {
         if (!std::ranges::is_sorted(std::array{start_m, entry_m, apex_m, exit_m, length_m})) return {};
+        if (!segments.empty()) segments.back().way_out_m = std::min(entry_m, start_m + farthest_out_m);
         segments.push_back({name, start_m, entry_m, apex_m, exit_m, number, turns_right});
         start_m = exit_m;
     }

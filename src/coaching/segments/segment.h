@@ -25,6 +25,9 @@ struct Segment {
     double start_m = 0, entry_m = 0, apex_m = 0, end_m = 0;
     std::optional<std::uint8_t> corner_number;  // none: the way to the line
     bool turns_right = false;
+    // To here a driver who is late on the throttle is still on his way out of the corner, though the time is
+    // the next one's. 0: no corner follows on this lap.
+    double way_out_m = 0;
 
     [[nodiscard]] bool contains(double distance_m) const {
         return distance_m >= start_m && distance_m < end_m;

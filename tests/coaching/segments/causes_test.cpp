@@ -27,6 +27,8 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         {{.pedal = 1, .lowest_kmh = 76, .gear = 3}, "carry_speed"},
         {{.gear = 3}, "apex_gear"},
         {{.brake_m = 130, .throttle_m = 326}, "brake_later throttle_earlier"},
+        {{.throttle_m = 428}, "throttle_earlier"},  // behind the end of the corner
+        {{.throttle_m = 432}, ""},                  // that is the next one's
         {{.upshift_rpm = 6501}, ""},
         {{.upshift_rpm = 6500}, "upshift_later"},
         {{.right_m = -0.9}, ""},
@@ -38,6 +40,18 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
             way.mirrored = mirrored;
             EXPECT_EQ(names_of(rule_causes(compared(way, {.mirrored = mirrored}))), causes);
         }
+}
+
+TEST(SegmentResult, a_late_throttle_costs_what_is_lost_on_the_way_to_the_next_corner) {
+    const auto loss_s = [](double throttle_m) {
+        SegmentResult pass = compared({.throttle_m = throttle_m});
+        DrivenSegment slow_way_out = *pass.lap;
+        slow_way_out.boundaries.way_out_s += 0.4;
+        pass.lap = std::make_shared<const DrivenSegment>(std::move(slow_way_out));
+        return pass.loss_s();
+    };
+    EXPECT_NEAR(loss_s(410), 0.4, 1e-9);
+    EXPECT_NEAR(loss_s(390), 0, 1e-9) << "he was on it by then";
 }
 
 TEST(CauseRules, do_not_blame_a_corner_for_the_speed_that_the_car_came_with) {

@@ -6,7 +6,7 @@
 // Passes through one right-hand corner, written as what the driver does.
 namespace coaching {
 
-inline const Segment hairpin{"Hairpin", 0, 200, 300, 400, 1, true};
+inline const Segment hairpin{"Hairpin", 0, 200, 300, 400, 1, true, 430};
 
 struct Way {
     double brake_m = 150, release_m = 280, throttle_m = 320;

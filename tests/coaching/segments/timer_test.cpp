@@ -24,6 +24,14 @@ TEST(Segments, corners_that_overlap_or_pass_the_line_are_fitted_in) {
             {0, 100, 150, 220}, {220, 220, 220, 300}, {300, 900, 950, 1000}, {1000, 1000, 1000, 1000}}));
 }
 
+TEST(Segments, the_way_out_of_a_corner_ends_at_the_next_one_or_soon_behind_it) {
+    const std::vector<TimingCorner> corners{
+        {"A", 1, 100, 150, 200}, {"B", 2, 250, 280, 300}, {"C", 3, 900, 920, 950}};
+    std::vector<double> ends;
+    for (const Segment& segment : rebuild_segments(corners, 1000)) ends.push_back(segment.way_out_m);
+    EXPECT_EQ(ends, (std::vector<double>{250, 400, 0, 0}));
+}
+
 TEST(LineCrossings, need_two_clean_ones) {
     const auto finish_s = [](std::initializer_list<double> distances) {
         std::vector<TelemetryPoint> lap;
