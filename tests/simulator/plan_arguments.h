@@ -11,6 +11,7 @@ namespace simulator {
 // of a practice: --runs 2,1
 // --garage-before-line 1 --time-trial 1
 // The player's car keeps the pace of the field, unless one of the last two asks for its driver.
+// --automatic 1: the game chooses his gears.
 inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     const std::string kind = arguments.text("--kind", std::string(name_of(plan.kind)));
     if (!named<Kind>(kind)) Arguments::refuse(kind);
@@ -35,7 +36,8 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     if (plan.cars < 1 || plan.laps < 1) Arguments::refuse("a race without cars or laps");
 
     if (!plan.habits && !arguments.has("--scatter") && !arguments.has("--plant")) return plan;
-    plan.habits = Habits{.scatter = arguments.number("--scatter", Habits().scatter)};
+    plan.habits = Habits{.scatter = arguments.number("--scatter", Habits().scatter),
+                         .automatic_gears = arguments.number("--automatic", 0) != 0};
     while (arguments.has("--plant")) {
         const std::string text = arguments.text("--plant", "");
         const auto mistake = mistake_from(text);

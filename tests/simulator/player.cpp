@@ -25,6 +25,7 @@ struct Intent {
     double lowest = 0;  // m/s
     int gear = 1;
     double upshift_rpm = shift_rpm;
+    double early_downshift = 0;  // the share of the speed by which it comes early
     double entry_right = 0, apex_wide = 0;
 
     bool softer = false;        // the pedal gives way to the brake point, not the easing off
@@ -149,7 +150,8 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
 
         const bool first_shift = pass.throttle_m != 0 && pass.upshift_rpm == 0;
         if (now.brake > 0) {
-            now.gear = std::max(intent.gear, std::min(now.gear, gear_for(speed)));
+            now.gear =
+                std::max(intent.gear, std::min(now.gear, gear_for(speed * (1 - intent.early_downshift))));
         } else if (now.throttle > steady_throttle && now.gear < gears
                    && rpm_in(now.gear, speed) >= (first_shift ? intent.upshift_rpm : shift_rpm)) {
             if (first_shift) pass.upshift_rpm = rpm_in(now.gear, speed);
@@ -167,6 +169,12 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
     }
     pass.seconds = lap.time.back() - began;
     return pass;
+}
+
+// Without a draw of its own: the rest of the drive stays as it was.
+double early_downshift(int lap, std::size_t corner) {
+    constexpr double most = 0.12, golden = 0.618034;
+    return most * std::fmod(golden * (7.0 * lap + 3.0 * static_cast<double>(corner)), 1.0);
 }
 
 // ---- the corners, and how they are usually taken ---------------------------------------------------------
@@ -336,6 +344,8 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
         intent.throttle += off(2);
         intent.pedal = std::min(intent.pedal + off(0.03), 1.0);
         intent.lowest += off(kmh);
+        if (habits_.scatter > 0 && !habits_.automatic_gears)
+            intent.early_downshift = early_downshift(number, corner);
         intent.entry_right = off(0.3);
         intent.apex_wide = off(0.3);
         for (const Mistake& mistake : habits_.mistakes)

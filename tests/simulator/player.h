@@ -47,6 +47,7 @@ struct Mistake {
 struct Habits {
     double scatter = 1;  // how much one pass differs from the next; 0: not at all
     std::vector<Mistake> mistakes;
+    bool automatic_gears = false;  // else no hand goes down at the same revs each time
 };
 
 // A corner that takes the brake. Bends that follow each other closely are one, taken on a steady throttle.

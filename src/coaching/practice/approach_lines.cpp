@@ -78,6 +78,16 @@ bool has_to_rest(const LoopState& loop, const Advice& advice, std::uint64_t lap_
     return lap_epoch < *told->second.rbegin() + rest;
 }
 
+// A lesson repeats itself on each lap, but not three times a minute on an oval.
+bool was_just_told(const LoopTick& tick, const CornerRecord& corner, const Advice& advice,
+                   std::uint64_t lap_epoch) {
+    constexpr double fresh_s = 60;
+    const auto& times = tick.timer.reference_times();
+    if (!times || !corner.offered || !corner.offered->heard || corner.offered->advice != advice) return false;
+    return static_cast<double>(lap_epoch - corner.offered->lap_epoch) * times->at(times->lap_length_m)
+           < fresh_s;
+}
+
 // On a flying lap in qualifying a few hundredths are not worth a word.
 bool is_too_small(const LoopFocus& focus, const LoopTick& tick) {
     constexpr double worth_it_s = 0.2;
@@ -89,7 +99,7 @@ std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner
     const auto gear = tick.timer.reference_of(corner.index)->observation.apex_gear;
     const bool wanted = tick.queue.segment_loop.settings.gear_call_every_corner
                         || (corner.in_another_gear && is_lesson(tick));
-    if (!wanted || !gear || is_racing(tick) || tick.frame.shifts_itself) return std::nullopt;
+    if (!wanted || !gear || is_racing(tick) || tick.shifts_itself) return std::nullopt;
     const int shown = gearbox_of(tick).as_shown(*gear);
     return shown <= highest_with_a_word ? std::optional(shown) : std::nullopt;
 }
@@ -170,8 +180,9 @@ std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick
 
     const std::optional<int> gear = gear_to_call(tick, corner);
     const LoopFocus* focus = focus_to_coach(loop, tick, corner, lap_epoch);
-    const bool rests =
-        focus && (has_to_rest(loop, focus->advice(), lap_epoch, tick) || is_too_small(*focus, tick));
+    const bool rests = focus
+                       && (has_to_rest(loop, focus->advice(), lap_epoch, tick) || is_too_small(*focus, tick)
+                           || was_just_told(tick, corner, focus->advice(), lap_epoch));
     auto line = focus && !rests ? approach.instruction(*focus) : std::nullopt;
     std::erase_if(corner.planned,
                   [&](const auto& old) { return old.first < loop.lap_epoch || old.first == lap_epoch; });

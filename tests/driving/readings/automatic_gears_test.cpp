@@ -1,0 +1,54 @@
+#include "driving/readings/automatic_gears.h"
+
+#include "telemetry/frame/telemetry_data.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+namespace driving {
+namespace {
+
+using names::GameKind;
+
+// Brakes from the top gear down to second for so many corners; by `earlier` of the revs each time.
+bool is_automatic_after(int corners, float (*earlier)(int corner, int gear),
+                        GameKind game = GameKind::IRacing) {
+    AutomaticGears gears;
+    telemetry::TelemetryData frame{.car = "car"};
+    bool is_automatic = false;
+    for (int corner = 0; corner < corners; ++corner)
+        for (int gear = 6; gear >= 2; --gear) {
+            frame.gear = gear;
+            frame.rpms = 6500 * (1 - earlier(corner, gear));
+            (void)gears.step(frame, game);
+            frame.gear = 0;  // many games show neutral in between
+            frame.rpms = 1000;
+            is_automatic = gears.step(frame, game);
+        }
+    return is_automatic;
+}
+
+float never(int, int) { return 0; }
+float within_a_frame(int corner, int gear) { return 0.01F * static_cast<float>((3 * corner + gear) % 3); }
+// As regular as anybody was recorded
+float by_hand(int corner, int gear) { return 0.015F * static_cast<float>((3 * corner + gear) % 5); }
+float after_a_spin(int corner, int) { return corner == 9 ? 0.4F : 0; }
+
+TEST(AutomaticGears, show_in_downshifts_at_the_same_revs) {
+    EXPECT_FALSE(is_automatic_after(7, never));
+    EXPECT_TRUE(is_automatic_after(8, never));
+    EXPECT_TRUE(is_automatic_after(20, within_a_frame));
+    EXPECT_TRUE(is_automatic_after(12, after_a_spin));
+    EXPECT_FALSE(is_automatic_after(60, by_hand));
+}
+
+TEST(AutomaticGears, are_believed_where_the_game_tells) {
+    EXPECT_FALSE(is_automatic_after(20, never, GameKind::ACC));
+    telemetry::TelemetryData frame;
+    frame.shifts_itself = true;
+    EXPECT_TRUE(AutomaticGears().step(frame, GameKind::AC));
+}
+
+}
+}
