@@ -22,7 +22,7 @@ int milliseconds(double seconds) { return static_cast<int>(std::lround(seconds *
 Place place_in_pit(double metres, double speed) {
     constexpr double to_speed_limit = 20;
     if (speed == 0) return Place::box;
-    if (metres >= pit_entry && metres < pit_entry + to_speed_limit) return Place::pit_entry;
+    if (metres >= pit_entry() && metres < pit_entry() + to_speed_limit) return Place::pit_entry;
     if (metres < pit_exit && metres >= pit_exit - to_speed_limit) return Place::pit_exit;
     return Place::pit_lane;
 }
@@ -94,9 +94,10 @@ void Drive::finish_race() {
     first_finish_ = std::numeric_limits<double>::max();
     for (const Car& car : cars_)
         if (race) first_finish_ = std::min(first_finish_, car.laps[last_lap(car)].end());
+    const double flag_from = plan_.ends_by_clock ? first_finish_ - seconds_beyond_time() : first_finish_;
     for (Car& car : cars_) {
         const auto finish =
-            std::ranges::find_if(car.laps, [&](const Lap& lap) { return lap.end() >= first_finish_; });
+            std::ranges::find_if(car.laps, [&](const Lap& lap) { return lap.end() >= flag_from; });
         car.last = race      ? static_cast<std::size_t>(finish - car.laps.begin())
                    : in_runs ? car.laps.size() - 1
                              : last_lap(car);
@@ -105,6 +106,11 @@ void Drive::finish_race() {
         end_ = std::max(end_, car.finish + until_end);
     }
     if (!race) first_finish_ = end_ - until_end;
+}
+
+// A race by time goes on for so much of the first one's last lap.
+double Drive::seconds_beyond_time() const {
+    return (0.6 + plan_.laps_after_zero) * speed_profiles().flying.duration();
 }
 
 CarState Drive::state_of(const Car& car, double time) const {
@@ -125,7 +131,7 @@ CarState Drive::state_of(const Car& car, double time) const {
     if (state.stage == Stage::formation && time >= start_) state.stage = Stage::lap;
     if (!lap.is_timed() && state.stage != Stage::in_lap)
         state.run_up = circuit().length() * (1 + lap.until_timed) - state.metres;
-    if ((lap.ends_in_lane && at.metres >= pit_entry) || (lap.begins_in_lane && at.metres < pit_exit))
+    if ((lap.ends_in_lane && at.metres >= pit_entry()) || (lap.begins_in_lane && at.metres < pit_exit))
         state.place = place_in_pit(at.metres, at.speed);
     fill_stint(state, car, lap, time);
 
@@ -163,7 +169,7 @@ void Drive::fill_stint(CarState& state, const Car& car, const Lap& lap, double t
         const int number = lap.completed + 1;
         const auto stops =
             static_cast<std::size_t>(std::ranges::lower_bound(car.stops, number) - car.stops.begin())
-            + (lap.ends_in_lane && time >= lap.time_at(pit_box));
+            + (lap.ends_in_lane && time >= lap.time_at(pit_box()));
         const auto driven_at = [](const Lap& at, double fraction) {
             return at.completed - (at.completed < 0 ? at.until_timed : 0) + fraction;
         };
@@ -176,7 +182,7 @@ void Drive::fill_stint(CarState& state, const Car& car, const Lap& lap, double t
             stops > 0 ? std::max(0.0, driven - car.stops[stops - 1]) : std::max(0.0, driven - began);
         until_refuelled = (stops < car.stops.size() ? car.stops[stops] : plan_.laps) - driven;
     }
-    state.fuel = std::max(0.5, fuel_per_lap * (until_refuelled + spare_laps));
+    state.fuel = std::max(0.5, fuel_per_lap() * (until_refuelled + spare_laps));
 }
 
 void Drive::fill_times(CarState& state, const Car& car, const Lap& lap) {
@@ -246,9 +252,7 @@ TrackFlag Drive::flag_at(double time) const {
 Moment Drive::at(double time) const {
     constexpr double spare_time = 300;  // of a race over laps
     const bool race = plan_.kind == Kind::race, by_time = race && plan_.by_time;
-    // A race by time goes on for so much of the first one's last lap.
-    const double beyond_time = (0.6 + plan_.laps_after_zero) * speed_profiles().flying.duration();
-    const double last = first_finish_ + (by_time ? -beyond_time : race ? spare_time : 0);
+    const double last = first_finish_ + (by_time ? -seconds_beyond_time() : race ? spare_time : 0);
     const double time_left = last - std::max(time, start_);
     Moment moment{.time = time,
                   .time_left = by_time ? time_left : std::max(0.0, time_left),
@@ -298,7 +302,7 @@ void Drive::note_laps(std::size_t index) {
                                .time_ms = milliseconds(driven.duration())});
         if (std::ranges::binary_search(car.stops, lap_number))
             happenings_.push_back(
-                {.what = pit_stop, .at = driven.time_at(pit_box), .car = number, .lap = lap_number});
+                {.what = pit_stop, .at = driven.time_at(pit_box()), .car = number, .lap = lap_number});
     }
 }
 

@@ -35,7 +35,8 @@ struct Plan {
     double green_from = 0.97;     // of the formation lap: where the leader gets it, if that ends on the move
     // It ends with the lap on which its clock reaches 0; `laps` says which one that is.
     bool by_time = false;
-    int laps_after_zero = 0;  // it goes on for so many laps more
+    int laps_after_zero = 0;     // it goes on for so many laps more
+    bool ends_by_clock = false;  // for each car when it next comes to the line, wherever the leader is
 
     // Practice and qualifying: how many timed laps there are in each run from the garage, between an out lap
     // and an in lap. None: one run of `laps`, and all are on their way to the line already.
@@ -201,6 +202,7 @@ private:
     };
 
     void finish_race();
+    [[nodiscard]] double seconds_beyond_time() const;
     void note_happenings();
     void note_laps(std::size_t car);
     void note_passes();

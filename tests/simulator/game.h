@@ -57,18 +57,25 @@ struct GameOf {
     double green_from = Plan().green_from;
     bool first_lap_from_green = false;  // is timed so, though the cars come to the line on the move
     bool has_rain = true;               // and tyres for it
+    bool ends_by_clock = false;         // a race by time without a further lap
 
     [[nodiscard]] Plan plan(Plan wanted) const {
         wanted.by_time |= by_time;
         wanted.standing_start |= standing_start;
         wanted.formation_lap &= has_formation_lap;
         wanted.green_from = green_from;
+        wanted.ends_by_clock = ends_by_clock && wanted.by_time && wanted.laps_after_zero == 0;
         return wanted;
     }
 };
 inline constexpr std::array games{
     GameOf{.id = "acc", .make = acc, .by_time = true, .green_from = 0.93},
-    GameOf{.id = "ac", .make = ac, .standing_start = true, .has_formation_lap = false, .has_rain = false},
+    GameOf{.id = "ac",
+           .make = ac,
+           .standing_start = true,
+           .has_formation_lap = false,
+           .has_rain = false,
+           .ends_by_clock = true},
     GameOf{.id = "ac_evo", .make = ac_evo, .standing_start = true, .has_formation_lap = false},
     GameOf{.id = "raceroom", .make = raceroom, .has_rain = false},
     GameOf{.id = "lmu", .make = lmu, .first_lap_from_green = true},

@@ -44,6 +44,11 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     const float seconds = session.time_remaining_ms.value_or(NAN) / 1000;
     const float leaders_lap_s = pace.value_or(0) * first.lap_time * (1 - first.driven);
     is_time_up_ = seconds <= 0 || (leader && leaders_lap_s > 1.03F * seconds + 2);
+    if (!(seconds <= 0))
+        own_at_zero_.reset();
+    else if (!own_at_zero_)
+        own_at_zero_ = own.lap_number;
+    may_last_longer_ = !leader && own_at_zero_ && own.lap_number <= *own_at_zero_ + session.laps_after_zero;
     if (seconds > 0 && pace) {
         const float laps = seconds / (*pace * first.lap_time);
         time_up_on_ = lap_at(laps_done(first) + laps, time_up_on_, laps);

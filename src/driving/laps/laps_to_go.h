@@ -26,11 +26,14 @@ public:
                                                   const std::optional<PlaceInRace>& leader);
     // The time will run out before the leader has ended his lap: no estimate can change that any more.
     [[nodiscard]] bool is_time_up() const { return is_time_up_; }
+    // It is up, and nobody knows where the leader was then: he may have begun another lap already.
+    [[nodiscard]] bool may_last_longer() const { return may_last_longer_; }
 
 private:
-    bool is_time_up_ = false;
+    bool is_time_up_ = false, may_last_longer_ = false;
     std::int32_t laps_down_ = 0;              // when the leader was last seen
     std::optional<std::int32_t> time_up_on_;  // the leader's lap, as it was while the clock still ran
+    std::optional<std::int32_t> own_at_zero_;  // the driver's
     std::optional<std::int32_t> own_last_;    // of who drives in a slower class
 };
 

@@ -15,6 +15,7 @@
 #include "driving/reference/segment_feed.h"
 #include "driving/sessions/game_session.h"
 #include "driving/sessions/live_context.h"
+#include "driving/standings/leader_on_road.h"
 #include "driving/standings/standings.h"
 #include "driving/step/coaching_throttle.h"
 #include "driving/step/queue_context.h"
@@ -61,6 +62,7 @@ struct PerSession {
     Standings standings;
     std::int32_t position = 0;  // in the race
     double position_since = 0;
+    LeaderOnRoad leader;
     RaceEnd race_end;
     SteadyLaps laps_to_go, laps_driven;
     std::optional<double> saves_fuel_since;

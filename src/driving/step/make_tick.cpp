@@ -54,13 +54,18 @@ float lap_time_of(const telemetry::OpponentData& car, const Tick& tick) {
 }
 
 // Of the whole field: he ends the race for every class.
-std::optional<PlaceInRace> leader_of(const Tick& tick) {
-    if (tick.standings.player_position == 1)
+std::optional<PlaceInRace> leader_of(const Tick& tick, const std::optional<PlaceInRace>& seen_on_road) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    // There everybody ends a race by time when he next comes to the line, wherever the leader is.
+    const bool ends_with_clock = tick.game == names::GameKind::AC && !(session.total_race_laps > 0)
+                                 && session.laps_after_zero == 0;
+    if (tick.standings.player_position == 1 || ends_with_clock)
         return PlaceInRace{tick.frame.opponents.player_lap.value_or(tick.frame.lap_number),
                            lap_fraction(tick.frame, tick.pace)};
     const auto& cars = tick.standings.opponents;
     const auto leader = std::ranges::find(cars, 1, &telemetry::OpponentData::race_position);
-    if (leader == cars.end() || !leader->is_active || leader->lap_number < 1) return std::nullopt;
+    if (leader == cars.end()) return seen_on_road;
+    if (!leader->is_active || leader->lap_number < 1) return std::nullopt;
     return PlaceInRace{leader->lap_number, leader->lap_distance, lap_time_of(*leader, tick)};
 }
 
@@ -115,8 +120,9 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
         state.session.position_since = tick.now;
     tick.place_held_s = tick.now - state.session.position_since;
     tick.fuel_per_lap = state.track.fuel.shown_per_lap();
-    tick.laps_to_go = state.session.race_end.laps_to_go(frame, tick.pace, leader_of(tick));
+    tick.laps_to_go = state.session.race_end.laps_to_go(frame, tick.pace, leader_of(tick, state.session.leader.step(frame, tick.now)));
     tick.is_time_up = state.session.race_end.is_time_up();
+    tick.may_last_longer = state.session.race_end.may_last_longer();
     if (tick.laps_to_go)
         tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
     if (tick.laps_to_go && penalty_of(frame, tick.game) == telemetry::Penalty::disqualification)

@@ -95,6 +95,7 @@ struct Tick {
     std::optional<float> fuel_per_lap;  // l
     std::optional<float> laps_to_go;    // from here to the end of the race
     bool is_time_up = false;            // of a race by time: at the latest when the leader ends this lap
+    bool may_last_longer = false;       // ... by a lap: nobody knows where he is
     bool saves_fuel = false;  // the fuel gets home if he saves, and that has been the plan for a while
     float laps_driven = 0;    // the part of this one, too; steady where the game counts a lap late
 

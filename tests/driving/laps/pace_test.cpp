@@ -187,6 +187,29 @@ TEST(LapsToGo, go_on_while_nobody_has_finished) {
     EXPECT_NEAR(end.laps_to_go(frame, 100, std::nullopt).value(), 0.9F, 0.001F);
 }
 
+// A leader whom nobody sees may have begun another lap before the time was up.
+TEST(LapsToGo, may_be_one_more_until_the_driver_has_driven_it) {
+    for (const std::int32_t laps_after_zero : {0, 1}) {
+        RaceEnd end;
+        telemetry::TelemetryData frame;
+        frame.session.session_type = telemetry::session_type::race;
+        frame.session.laps_after_zero = laps_after_zero;
+        const auto may_last_longer = [&](float clock_s, std::int32_t lap,
+                                         std::optional<PlaceInRace> leader = {}) {
+            frame.session.time_remaining_ms = clock_s * 1000;
+            frame.lap_number = lap;
+            frame.normalized_position = 0.3F;
+            (void)end.laps_to_go(frame, 100, leader);
+            return end.may_last_longer();
+        };
+        EXPECT_FALSE(may_last_longer(20, 11)) << "the time is not up";
+        EXPECT_TRUE(may_last_longer(0, 11));
+        EXPECT_FALSE(may_last_longer(0, 11, PlaceInRace{11, 0.5F}));
+        EXPECT_TRUE(may_last_longer(0, 11 + laps_after_zero));
+        EXPECT_FALSE(may_last_longer(0, 12 + laps_after_zero));
+    }
+}
+
 TEST(Pace, comes_from_laps_at_speed) {
     const LogCapture log;
     PaceReference pace(5400.0F);

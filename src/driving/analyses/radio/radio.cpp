@@ -23,13 +23,6 @@ bool engineer_may_talk(const Tick& tick) {
     return cars && *cars >= 2 && tick.allows(6, "level6_comms");
 }
 
-// When the time runs out late on his lap, a leader that he does not see may have another one before him.
-bool may_be_a_lap_more(const Tick& tick) {
-    return tick.place.position != 1 && tick.frame.normalized_position > 0.5F
-           && std::ranges::none_of(tick.standings.opponents,
-                                   [](const auto& car) { return car.race_position == 1; });
-}
-
 CoachingMessage gap_line(std::string key, NamedValues values) {
     return {.key = std::move(key),
             .values = std::move(values),
@@ -93,7 +86,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     const bool is_lapped_home = lap < session.total_race_laps && tick.laps_to_go <= 0.95F && tick.laps_to_go;
     const bool is_last = is_by_time
                              ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F
-                                   && (final_lap_since_ || !may_be_a_lap_more(tick))
+                                   && !tick.may_last_longer
                              : (lap == session.total_race_laps || is_lapped_home) && tick.laps_to_go != 0.0F;
     if (!is_last) final_lap_since_.reset();
     if (!is_last || lap <= final_lap_ || !final_lap_told_.is_due(tick.now)
