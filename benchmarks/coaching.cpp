@@ -260,7 +260,9 @@ std::optional<double> value_of(std::string_view name, const Line& line) {
 }
 
 // Where the program's lap begins in the stand-in's
-double metres_behind_line() { return is_at_imola() ? 0 : (1 - acc_spa.line) * circuit().length(); }
+double metres_behind_line() {
+    return driven_track() == Track::imola ? 0 : (1 - acc_spa.line) * circuit().length();
+}
 
 // How long the pass took in the corner as the program cuts it, where the line says so. The stand-in's corners
 // may hold two of them, and the best pass of both need not be the best of each.
@@ -419,7 +421,7 @@ void print_drive(Arguments& arguments, int levels) {
 
 int main(int count, char** words) {
     Arguments arguments({words, static_cast<std::size_t>(count)});
-    if (arguments.text("--track", "spa") == "imola") drive_at_imola();
+    drive_at(arguments.text("--track", "spa"));
     Settings settings;
     settings.levels = arguments.number("--levels", settings.levels);
     if (arguments.has("--laps")) {

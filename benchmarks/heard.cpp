@@ -19,6 +19,8 @@
 #include "setups/exporter/exporter.h"
 #include "setups/steam_library.h"
 #include "setups/step/setup_step.h"
+#include "simulator/circuit.h"
+#include "simulator/consumption.h"
 #include "simulator/lmu_blocks.h"
 #include "simulator/mishaps.h"
 #include "simulator/plan_arguments.h"
@@ -211,6 +213,7 @@ int main(int count, char** words) {
     const double spare = arguments.number("--spare", double{NAN});
     const double from = arguments.number("--from", 0.0);
     const std::string track = arguments.text("--track", "spa"), car = arguments.text("--car", "");
+    drive_at(track);
     std::vector<Kerb> kerbs;
     while (arguments.has("--kerb")) {
         const std::string text = arguments.text("--kerb", "");
@@ -247,7 +250,8 @@ int main(int count, char** words) {
             Moment moment = drive.at(at);
             CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
             if (!std::isnan(spare))  // laps of fuel at the end; below 0: it does not last
-                own.fuel = std::max(0.0, 2.9 * (plan.laps - own.completed_laps - own.lap_fraction + spare));
+                own.fuel = std::max(
+                    0.0, fuel_per_lap() * (plan.laps - own.completed_laps - own.lap_fraction + spare));
             for (const Kerb& kerb : kerbs)
                 own.on_kerb |= std::fabs(own.metres - kerb.metres) < 12
                                && own.completed_laps + 1 >= kerb.first_lap

@@ -29,7 +29,8 @@ public:
 private:
     static constexpr std::uint16_t usual_port = 9000;
     static const AccTrack& track_of(const Outlets& outlets) {
-        if (is_at_imola()) return acc_imola;
+        if (driven_track() == Track::imola) return acc_imola;
+        if (driven_track() == Track::nordschleife) return acc_nordschleife;
         return outlets.track == "silverstone" ? acc_silverstone : acc_spa;
     }
     AccPages pages_;

@@ -152,9 +152,9 @@ void AccPages::set_lap(const CarState& car) {
     graphics_.set(graphics::lap_is_valid, !car.lap_is_lost);
     graphics_.set(graphics::in_pit, car.place == Place::box);
     graphics_.set(graphics::in_pit_lane, car.place != Place::track);
-    graphics_.set(graphics::fuel_per_lap, static_cast<float>(fuel_per_lap));
-    graphics_.set(graphics::used_fuel, as_float(fuel_per_lap * car.laps_in_stint));
-    graphics_.set(graphics::laps_left_on_fuel, static_cast<float>(car.fuel / fuel_per_lap));
+    graphics_.set(graphics::fuel_per_lap, static_cast<float>(fuel_per_lap()));
+    graphics_.set(graphics::used_fuel, as_float(fuel_per_lap() * car.laps_in_stint));
+    graphics_.set(graphics::laps_left_on_fuel, static_cast<float>(car.fuel / fuel_per_lap()));
     set_times(car);
 }
 

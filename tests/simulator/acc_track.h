@@ -20,6 +20,7 @@ struct AccTrack {
 inline constexpr AccTrack acc_spa{u"Spa", "Spa-Francorchamps", 16, 0.9965};
 inline constexpr AccTrack acc_silverstone{u"Silverstone", "Silverstone", 7, 0.979};
 inline constexpr AccTrack acc_imola{u"Imola", "Imola", 0, 0};
+inline constexpr AccTrack acc_nordschleife{u"nurburgring_24h", "24H Nürburgring", 24, 0};
 
 // As online; offline the cars count from 0.
 constexpr std::int32_t acc_car_id(std::size_t car) { return static_cast<std::int32_t>(1000 + car); }

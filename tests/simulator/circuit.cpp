@@ -1,5 +1,6 @@
 #include "circuit.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
@@ -33,12 +34,27 @@ constexpr std::array<Bend, 20> imola_bends{
      {2600, -18.78, 250}, {2793, 37.10, 90},  {2871, 98.96, 120},   {3140, -38.93, 320}, {3370, 54.80, 56},
      {3414, -58.09, 56},  {3760, 19.35, 420}, {4150, -91.39, 120},  {4269, -83.69, 130}, {4600, 0.97, 420}}};
 
+// As long as the real one and with as many corners, but all alike
+constexpr int nordschleife_length = 25'378;
+constexpr auto nordschleife_bends = [] {
+    std::array<Bend, 72> bends{};
+    for (std::size_t i = 0; i < bends.size(); ++i)
+        bends[i] = {(static_cast<double>(i) + 0.5) * nordschleife_length / bends.size(),
+                    i % 2 == 0 ? 70.0 : -60.0, 120};
+    return bends;
+}();
+constexpr std::array<Bend, 2> oval_bends{{{212.5, -180, 290}, {637.5, -180, 290}}};
+
 struct Layout {
+    std::string_view name;
     int length;  // m
     std::span<const Bend> bends;
 };
-constexpr Layout spa_layout{7004, spa_bends}, imola_layout{4909, imola_bends};
-const Layout* driven = &spa_layout;
+constexpr std::array layouts{Layout{"spa", 7004, spa_bends}, Layout{"imola", 4909, imola_bends},
+                             Layout{"nordschleife", nordschleife_length, nordschleife_bends},
+                             Layout{"oval", 850, oval_bends}};
+Track driven = Track::spa;
+const Layout& layout_of(Track track) { return layouts.at(static_cast<std::size_t>(track)); }
 
 double curvature_at(const Layout& layout, double metres) {
     double curvature = 0;
@@ -87,17 +103,20 @@ Circuit::Point Circuit::at(double metres) const {
 }
 
 const Circuit& spa() {
-    static const Circuit circuit = lay_out(spa_layout);
+    static const Circuit circuit = lay_out(layout_of(Track::spa));
     return circuit;
 }
 
-void drive_at_imola() { driven = &imola_layout; }
-bool is_at_imola() { return driven == &imola_layout; }
+void drive_at(std::string_view track) {
+    const auto* layout = std::ranges::find(layouts, track, &Layout::name);
+    driven = layout == layouts.end() ? Track::spa : static_cast<Track>(layout - layouts.begin());
+}
+Track driven_track() { return driven; }
 
 const Circuit& circuit() {
-    static const Circuit circuit = lay_out(*driven);
+    static const Circuit circuit = lay_out(layout_of(driven));
     return circuit;
 }
-std::span<const Bend> bends() { return driven->bends; }
+std::span<const Bend> bends() { return layout_of(driven).bends; }
 
 }  // namespace simulator

@@ -1,5 +1,7 @@
 #pragma once
+#include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 // The simulated tracks, each laid out from its corners, which close to a loop.
@@ -20,11 +22,12 @@ struct Circuit {
 
 [[nodiscard]] const Circuit& spa();
 
-// Of all drives of this process. Spa, which every game has, unless Imola is chosen before the first of them;
-// only ACC's stand-in can tell of that.
+// Of all drives of this process. Spa, which every game has, unless another is chosen before the first of
+// them: ACC's stand-in can tell of Imola and the Nordschleife, iRacing's of a short oval.
+enum class Track : std::uint8_t { spa, imola, nordschleife, oval };
 [[nodiscard]] const Circuit& circuit();
-void drive_at_imola();
-[[nodiscard]] bool is_at_imola();
+void drive_at(std::string_view track);  // whatever else a game calls its track is Spa
+[[nodiscard]] Track driven_track();
 
 // What it is laid out from. Each is tightest in its middle.
 struct Bend {

@@ -1,7 +1,8 @@
 #pragma once
+#include "circuit.h"
 
 namespace simulator {
 
-inline constexpr double fuel_per_lap = 2.9;  // l, of every car at Spa
+inline double fuel_per_lap() { return 2.9 * circuit().length() / spa().length(); }  // l, of every car
 
 }

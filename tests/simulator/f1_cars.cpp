@@ -199,7 +199,7 @@ void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) 
     entry.set(c::pit_limiter, car.place != Place::track);
     entry.set(c::fuel, as_float(car.fuel));
     entry.set(c::tank, 110);
-    entry.set(c::fuel_laps, as_float(car.fuel / fuel_per_lap - laps_to_go));
+    entry.set(c::fuel_laps, as_float(car.fuel / fuel_per_lap() - laps_to_go));
     entry.set(c::max_rpm, 13'000);
     entry.set(f1_only::status::idle_rpm, 4'000);
     entry.set(f1_only::status::gears, 9);

@@ -184,7 +184,8 @@ private:
     [[nodiscard]] State state_of(const Moment& moment) const {
         const auto comes_home = [&](const CarState& car) {
             constexpr double flag_is_seen_from = 60;  // m
-            return car.completed_laps == moment.laps - 1 && car.metres > spa().length() - flag_is_seen_from;
+            return car.completed_laps == moment.laps - 1
+                   && car.metres > circuit().length() - flag_is_seen_from;
         };
         const bool all_home = std::ranges::all_of(moment.cars, &CarState::has_finished);
         if (moment.is_over) return all_home ? cooling_down : chequered;
@@ -362,9 +363,9 @@ private:
         for (const CarState& car : moment.cars) {
             if (&car == &own || !drives) continue;
             const double laps = car.lap_fraction - own.lap_fraction;
-            const double metres = (laps - std::floor(laps)) * spa().length();
+            const double metres = (laps - std::floor(laps)) * circuit().length();
             ahead = std::min(ahead, metres);
-            behind = std::min(behind, spa().length() - metres);
+            behind = std::min(behind, circuit().length() - metres);
         }
         row_.set("CarDistAhead", as_float(ahead));
         row_.set("CarDistBehind", as_float(behind));

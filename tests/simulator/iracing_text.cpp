@@ -1,5 +1,7 @@
 #include "iracing_text.h"
 
+#include "circuit.h"
+
 #include <fmt/format.h>
 
 #include <array>
@@ -74,12 +76,19 @@ std::string drivers_text(const Moment& moment) {
     return text;
 }
 
+std::string_view track_text() {
+    if (driven_track() == Track::oval)
+        return " TrackName: lakeside short\n TrackID: 901\n TrackLength: 0.85 km\n"
+               " TrackDisplayName: Lakeside Short Track\n TrackConfigName:\n";
+    return " TrackName: spa up\n TrackID: 163\n TrackLength: 7.00 km\n"
+           " TrackDisplayName: Circuit de Spa-Francorchamps\n TrackConfigName: Grand Prix Pits\n";
+}
+
 }
 
 std::string iracing_text(const Moment& moment, const IracingWeekend& weekend) {
     return fmt::format(
-        "---\nWeekendInfo:\n Encoding: UTF8\n TrackName: spa up\n TrackID: 163\n TrackLength: 7.00 km\n"
-        " TrackDisplayName: Circuit de Spa-Francorchamps\n TrackConfigName: Grand Prix Pits\n"
+        "---\nWeekendInfo:\n Encoding: UTF8\n{}"
         " WeekendOptions:\n  NumStarters: {}\n  StandingStart: {}\n  TimeOfDay: 2:10 pm\n\n"
         "SessionInfo:\n Sessions:\n{}\n{}"
         "DriverInfo:\n DriverCarIdx: {}\n DriverCarFuelMaxLtr: {:.4f}\n DriverCarMaxFuelPct: {:.4f}\n"
@@ -89,7 +98,7 @@ std::string iracing_text(const Moment& moment, const IracingWeekend& weekend) {
         "SplitTimeInfo:\n Sectors:\n - SectorNum: 0\n   SectorStartPct: 0.000000\n"
         " - SectorNum: 1\n   SectorStartPct: 0.333333\n - SectorNum: 2\n   SectorStartPct: 0.666667\n\n"
         "CarSetup:\n UpdateCount: 1\n\n...\n",
-        moment.cars.size(), int{moment.standing_start}, sessions_text(moment, weekend),
+        track_text(), moment.cars.size(), int{moment.standing_start}, sessions_text(moment, weekend),
         grid_text(weekend.grid), iracing_own_entry(moment), iracing_tank, iracing_tank_allowed,
         iracing_red_line, drivers_text(moment));
 }

@@ -74,7 +74,7 @@ public:
         page_.set(page::max_engine_speed, as_float(9250 * rad_of_rpm));
         page_.set(page::steering_lock, 480);
         page_.set(page::fuel_capacity, 120);
-        page_.set(page::fuel_per_lap, static_cast<float>(fuel_per_lap));
+        page_.set(page::fuel_per_lap, static_cast<float>(fuel_per_lap()));
         page_.set(page::rear_brake_bias, 0.43F);
         page_.set(page::tyre_grip, all_wheels(1));
         page_.set(page::tyre_type, -1);

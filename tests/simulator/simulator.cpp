@@ -9,6 +9,7 @@
 #include "base/numbers.h"
 #include "base/record/json.h"
 #include "base/text.h"
+#include "circuit.h"
 #include "game.h"
 #include "plan_arguments.h"
 #include "truth.h"
@@ -218,6 +219,7 @@ int main(int count, char** words) {
                           .is_read_only = arguments.number("--read-only", 0) != 0,
                           .first_driver = arguments.text("--first-driver", ""),
                           .on_command = print_command};
+    drive_at(outlets.track);
     const int speed_up = arguments.number("--speed-up", 1);
     const int run_out_s = arguments.number("--run-out", 0);  // so much longer behind the finish
     const bool is_silent =

@@ -36,13 +36,13 @@ SpeedProfile profile_of(std::vector<double> speed) {
 
 SpeedProfiles drive_them() {
     const SpeedLimit free = [](double) { return top_speed; };
-    const SpeedLimit into_lane = [](double metres) { return metres >= pit_entry ? pit_speed : top_speed; };
+    const SpeedLimit into_lane = [](double metres) { return metres >= pit_entry() ? pit_speed : top_speed; };
     const SpeedLimit out = [](double metres) { return metres < pit_exit ? pit_speed : top_speed; };
     const auto with_stop = [](const SpeedLimit& limit, double at) -> SpeedLimit {
         return [=](double metres) { return metres == at ? 0 : limit(metres); };
     };
-    const std::array way{free, free,      with_stop(into_lane, pit_box), out,
-                         free, into_lane, with_stop(out, garage_box),    free};
+    const std::array way{free, free,      with_stop(into_lane, pit_box()), out,
+                         free, into_lane, with_stop(out, garage_box),      free};
     const std::vector<SpeedProfile> laps = drive_laps(way);
     SpeedProfiles profiles{laps[1], laps[2], laps[3], laps[5], laps[6]};
     profiles.into_pit.stop_length = 20;

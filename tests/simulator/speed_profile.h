@@ -1,4 +1,6 @@
 #pragma once
+#include "circuit.h"
+
 #include <functional>
 #include <optional>
 #include <span>
@@ -6,8 +8,10 @@
 
 namespace simulator {
 
-inline constexpr double pit_entry = 6850, pit_exit = 250;  // m into the lap
-inline constexpr double pit_box = 6950;
+// m into the lap
+inline double pit_entry() { return circuit().length() - 154; }
+inline double pit_box() { return circuit().length() - 54; }
+inline constexpr double pit_exit = 250;
 inline constexpr double garage_box = 60;  // behind the line; before it, the pit box is the garage
 
 inline constexpr double top_speed = 75;  // m/s

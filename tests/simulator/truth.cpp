@@ -39,7 +39,7 @@ std::string truth_of(const Moment& moment) {
     const CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
     std::string text = fmt::format("lap {}, {:.0f} m, P{} of {}{}, fuel for {:.1f} laps, {:.0f} s left",
                                    car.completed_laps + 1, car.metres, car.position, moment.cars.size(),
-                                   neighbours_of(moment, car), car.fuel / fuel_per_lap, moment.time_left);
+                                   neighbours_of(moment, car), car.fuel / fuel_per_lap(), moment.time_left);
     const auto add = [&](bool holds, std::string_view what) {
         if (holds && !what.empty()) text.append(", ").append(what);
     };
