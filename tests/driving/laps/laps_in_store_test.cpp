@@ -300,6 +300,17 @@ TEST_F(LapsInStore, a_car_starts_with_what_it_has_used_here_or_else_anywhere) {
     EXPECT_EQ(thirst_of("Third GT3", 1, 1), "none 0");
 }
 
+TEST_F(LapsInStore, who_pauses_right_at_the_line_keeps_his_lap) {
+    drive_lap({31'000, 29'500, 30'500});
+    frame.game_session_status = telemetry::GameSessionStatus::Paused;
+    drive(0.2);
+    clock.advance(std::chrono::minutes(1));
+    frame.game_session_status = telemetry::GameSessionStatus::Active;
+    drive(0.2);
+    const std::vector<LapRow> expected{{2, 91.0, true, std::nullopt}, {3, std::nullopt, true, std::nullopt}};
+    EXPECT_EQ(laps(), expected);
+}
+
 TEST_F(LapsInStore, a_practice_of_three_laps) {
     const simulator::Drive practice({.kind = simulator::Kind::practice, .cars = 1, .laps = 3});
     drive(practice);

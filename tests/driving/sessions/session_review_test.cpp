@@ -1,6 +1,7 @@
 #include "driving/sessions/session_review.h"
 
 #include "driving/analyses/laps/weaknesses.h"
+#include "driving/corners/corner_scores.h"
 #include "driving/driven_step.h"
 #include "driving/tick_maker.h"
 
@@ -66,6 +67,45 @@ TEST_F(Review, an_evening_in_the_rain_has_its_lesson_too) {
     noted.tick.is_coached = true;
     noted.analyses.get<Weaknesses>().lap_done(noted.tick);
     EXPECT_EQ(say(parting_words()), "") << "the corner coach has told him what to work on";
+}
+
+// His next evening begins with the corner that costs the most, and the plan must not name another thing.
+TEST_F(Review, the_plan_is_about_what_the_corner_coach_begins_with) {
+    for (int lap = 0; lap < 6; ++lap) drive_lap({30'000, 30'000, 30'000});
+    drive(0.1);
+    TickMaker noted;
+    const auto corners = std::make_shared<CornerList>();
+    corners->corners = {{.corner_number = 1, .corner_name = "La Source"},
+                        {.corner_number = 2, .corner_name = "Stavelot"}};
+    CornerScores scores;
+    for (const double seconds : {5.0, 5.4, 5.4, 5.4})
+        for (const names::CornerDefinition& corner : corners->corners) {
+            CornerSampler sampler(corner);
+            sampler.samples = 10;
+            sampler.entry_time = 1;
+            sampler.exit_time = corner.corner_number == 1 ? 6 : 1 + seconds;
+            scores.judge(sampler, {});
+        }
+    noted.tick.corners = corners;
+    noted.tick.corner_scores = &scores;
+    auto& weaknesses = noted.analyses.get<Weaknesses>();
+    weaknesses.lap_done(noted.tick);
+    const auto has_plan_after_faults_at = [&](const char* place) {
+        for (int fault = 0; fault < 3; ++fault)
+            weaknesses.note(noted.track.key,
+                            {.kind = "corner_exit", .severity = 0.7F, .loss = 0.3F, .place = place});
+        review_session({.session = rows.session.get().value(),
+                        .track = noted.track.key,
+                        .coaching = config->coaching,
+                        .texts = texts,
+                        .analyses = noted.analyses,
+                        .coaching_state = coaching_state},
+                       *store.lock());
+        return coaching_state.training_plan.get()->has_value();
+    };
+    EXPECT_FALSE(has_plan_after_faults_at("La Source"));
+    for (int i = 0; i < 2; ++i) (void)has_plan_after_faults_at("Stavelot");
+    EXPECT_TRUE(coaching_state.training_plan.get()->has_value());
 }
 
 TEST_F(Review, from_the_third_session_on_the_driver_hears_where_he_is_going) {

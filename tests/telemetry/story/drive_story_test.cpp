@@ -203,6 +203,17 @@ TEST_F(Story, another_session_is_another_number_or_kind_or_a_clock_that_goes_bac
     }
 }
 
+// Behind the end of its time some games tell none.
+TEST_F(Story, a_practice_that_has_run_out_may_begin_anew) {
+    frame.session.time_remaining_ms = 5'000;
+    next();
+    after(20s);
+    frame.session.time_remaining_ms.reset();
+    EXPECT_FALSE(after(10s).session_begins);
+    frame.session.time_remaining_ms = 1'800'000;
+    EXPECT_TRUE(after(10s).session_begins);
+}
+
 TEST_F(Story, a_game_that_has_just_connected_may_change_its_mind) {
     next();
     frame.session.session_type = session_type::qualifying;
