@@ -50,6 +50,10 @@ constexpr std::array facts{
           "trackpos.worth_gap_*", "racepace.attack_*"},
          {"gap.ahead_*", "gapmgmt.close_*", "position.points_mid_attack", "position.podium_mid_attack",
           "trackpos.worth_gap_*", "racepace.attack_*"}},
+    // How many laps are left is worth another word, but not in the same breath.
+    Fact{10,
+         {"trackpos.worth_gap_*"},
+         {"position.points_final_attack", "position.podium_final_attack", "position.midfield_attack"}},
     // Which place he holds: in a fight it changes by the second.
     Fact{30,
          {"radio.position_*", "position.single_*", "position.multi_*"},

@@ -388,6 +388,11 @@ TEST(KnownFacts, who_is_to_stop_need_not_save_and_who_is_to_change_tires_knows_t
     EXPECT_GT(known_for_s("conditions.enter_wet", "compound.mismatch_wet"), 30);
 }
 
+// "P9 is 2 seconds ahead. Go after it. 2 laps to go, P9 is 2 seconds ahead. Attack."
+TEST(KnownFacts, nobody_is_sent_after_the_same_car_twice_in_a_breath) {
+    EXPECT_GT(known_for_s("position.points_final_attack", "trackpos.worth_gap_chase"), 5);
+}
+
 // "Front left tire is losing pressure fast! Come in.", and then "Go and get the car ahead"
 TEST(KnownFacts, who_has_a_puncture_does_not_attack) {
     EXPECT_GT(known_for_s("gapmgmt.close_push", "pressure.loss_high"), 60);
