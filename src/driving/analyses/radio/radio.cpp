@@ -68,6 +68,9 @@ Radio::Line Radio::find_call(const Tick& tick) {
     if (place_call) {
         place_call_.start(tick.now);
         pause_.start(tick.now);
+        // Where several classes race, his screen shows another place.
+        place_call->values.push_back(
+            {"class", tick.place.car_class.empty() ? "" : tick.texts.translate("racefinish.in_class")});
         return Remark(*std::move(place_call),
                       [place = places_.told()](Radio& self) { self.called_place_ = place; });
     }
@@ -85,8 +88,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     // Who is lapped has a lap less; at the line itself that is not sure yet.
     const bool is_lapped_home = lap < session.total_race_laps && tick.laps_to_go <= 0.95F && tick.laps_to_go;
     const bool is_last = is_by_time
-                             ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F
-                                   && !tick.may_last_longer
+                             ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F && !tick.may_last_longer
                              : (lap == session.total_race_laps || is_lapped_home) && tick.laps_to_go != 0.0F;
     if (!is_last) final_lap_since_.reset();
     if (!is_last || lap <= final_lap_ || !final_lap_told_.is_due(tick.now)

@@ -61,6 +61,20 @@ TEST_F(RaceRadio, a_place_is_called_once_it_has_settled) {
     EXPECT_THAT(drive_at(4, 10, 18), IsEmpty()) << "two cars have gone home";
 }
 
+TEST_F(RaceRadio, a_place_is_that_in_class_where_several_race) {
+    const auto words_at = [&](const char* car_class, std::int32_t position) {
+        for (const double end = tick.now + 10; tick.now < end; wait(0.1)) {
+            order_cars(position, 20);
+            tick.place = race_place(tick.standings);
+            tick.place.car_class = car_class;
+            if (!hear(radio).empty()) return text();
+        }
+        return std::string();
+    };
+    EXPECT_THAT(words_at("GT3", 4), testing::HasSubstr("P4 in class"));
+    EXPECT_THAT(words_at("", 3), testing::Not(testing::HasSubstr("class")));
+}
+
 TEST_F(RaceRadio, the_result_tells_a_place_that_is_won_at_the_flag) {
     frame.lap_number = 20;
     EXPECT_THAT(drive_at(5), ElementsAre("radio.final_lap"));
