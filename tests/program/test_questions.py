@@ -14,7 +14,7 @@ import time
 import unittest
 
 from hub import Hub, held, write_speech_model
-from program import Refused, wait_until
+from program import WINDOWS, Refused, wait_until
 from test_driving import store, tell
 from test_game import simulator
 from test_models import REPLY, WRITER, data_of, go_to, hurrying, install_language_model, overhear, press, wait_for_words
@@ -83,7 +83,7 @@ class Listening(Speaking):
         write_speech_model(self.speech_model)
         self.command("save_action_binding", action="PushToTalk", binding={"Keyboard": {"key_code": 120, "key_name": "F9"}})
         self.command("enable_ai_coach")
-        self.wait_for_log("[INPUT] Watching the keyboard")
+        self.wait_for_log("WH_KEYBOARD_LL installed" if WINDOWS else "[INPUT] Watching the keyboard")
         self.command("load_whisper_model")
 
     @contextlib.contextmanager
