@@ -15,6 +15,9 @@ struct ValueDisplay {
 
     bool operator==(const ValueDisplay&) const = default;
 };
+inline constexpr ValueDisplay without_unit{.unit = ""},
+    tenths_of_a_degree{.unit = "deg", .scale = 0.1F, .decimals = 1};
+
 // `label` is that of a lever, `range` what was stored with the change.
 [[nodiscard]] ValueDisplay setup_value_display(std::optional<names::GameKind> game, std::string_view car,
                                                std::string_view label,

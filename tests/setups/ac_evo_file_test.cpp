@@ -123,7 +123,8 @@ TEST_F(EvoExport, AClickIsOneStepOfTheCar) {
 TEST_F(EvoExport, InTheRainADryBaselineWillNotDo) {
     evo_baseline = baselines.ac_evo.find(setup.car, setup.track, preset_for(race_wet.wet));
     EXPECT_EQ(exported_text(race_wet),
-              "NO_BASELINE: AC Evo baseline not found for ks_made_up_gt/imola preset=Wet");
+              "AC Evo auto-export failed: NO_BASELINE: AC Evo baseline not found for ks_made_up_gt/imola "
+              "preset=Wet");
 }
 
 TEST(Carsetup, ZerosAreLeftOutButMessagesNever) {

@@ -114,7 +114,7 @@ TEST_F(AcExport, ACarWithOpenFilesGetsOnlyWhatItAllows) {
                                                                                    {"PRESSURE_RR", "25"}})));
     EXPECT_EQ(brake_bias_in_file(AC, setup, race_dry, {}), std::nullopt);
 
-    const auto window = ac_pressure_window(AC, setup.car, setup.ac_car.get());
+    const auto window = ac_pressure_window(setup.car, *setup.ac_car);
     EXPECT_EQ(window, (AcPressureWindow{26.5F, 15, 25}));
     EXPECT_EQ(pressure_targets_for_car(AC, setup.car, window).target_hot_psi, 26.5F);
 }

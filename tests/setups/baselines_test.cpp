@@ -166,7 +166,7 @@ TEST(Baselines, OneWrongValueRefusesTheWholeTable) {
     const auto with = [](std::string_view from, std::string_view to) {
         return parse_baselines(ACC, replace_all(acc_table({"spa_safe"}), from, to)).error().text;
     };
-    EXPECT_EQ(with("\"Fuel\"", "\"fuel\""), "Failed to parse embedded setups: missing field `Fuel`");
+    EXPECT_EQ(with("\"Fuel\"", "\"fuel\""), "Failed to parse embedded ACC setups: missing field `Fuel`");
     EXPECT_THAT(with("55", "55.5"), testing::HasSubstr("floating point"));
     EXPECT_THAT(with("\"Value\"", "\"Key\": \"\", \"Value\""), testing::HasSubstr("duplicate field `Key`"));
 }

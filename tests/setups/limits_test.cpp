@@ -4,6 +4,7 @@
 #include "names/acc_car_models.h"
 #include "setups/cars/ac_evo_limits.h"
 #include "setups/cars/acc_catalogue.h"
+#include "setups/garages/garage.h"
 #include "setups/managed_setup.h"
 
 #include <gtest/gtest.h>
@@ -22,9 +23,17 @@ TEST(Levers, StoredActionsNameThemByTheirJsonText) {
     EXPECT_FALSE(from_json<P>(R"("TC_LEVEL")"));
 }
 
+TEST(Garages, AreThoseOfTheGamesThatGetFiles) {
+    for (const names::Game& game : names::games)
+        EXPECT_EQ(garage_of(game.kind) != nullptr, names::is_setup_export_game(game.kind)) << game.id;
+}
+
 TEST(Levers, AGameCarriesOnlyWhatItsFilesHold) {
     const auto carried = [](names::GameKind game) {
-        return std::ranges::count_if(levers, [&](const Lever& each) { return each.is_exportable(game); });
+        int count = 0;
+        for (std::size_t i = 0; i < levers.size(); ++i)
+            count += garage_or_none(game).files(static_cast<SetupParameter>(i));
+        return count;
     };
     EXPECT_EQ(carried(ACC), 38);
     EXPECT_EQ(carried(AC), 20);

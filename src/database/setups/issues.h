@@ -1,5 +1,6 @@
 #pragma once
 #include "database/database.h"
+#include "database/setups/issue_kinds.h"
 
 namespace database {
 
@@ -7,20 +8,6 @@ extern const Sql issues_tables;
 
 // What was found wrong with a setup, and what became of it: pending, then applied, unachievable or
 // superseded. No function here begins a transaction, so that an export can do all its writing in one.
-
-// The generation of the rules that choose an issue's action. What older ones chose may point the wrong way.
-inline constexpr std::int64_t setup_rules_version = 4;
-// That an issue `i` was filed by rules that still hold.
-inline constexpr std::string_view issue_rules_are_current = R"sql((
-    i.issue_type NOT IN ('splitter_too_conservative', 'insufficient_downforce') AND i.rules_version >= CASE
-    WHEN i.issue_type IN ('tc_technique_opportunity', 'tc_technique_refinement', 'tc_can_lower',
-        'abs_technique_opportunity', 'abs_technique_refinement', 'abs_can_lower', 'abs_bias_opportunity') THEN 4
-    WHEN i.issue_type IN ('front_arb_too_stiff', 'rear_arb_too_stiff', 'front_arb_too_soft', 'rear_arb_too_soft',
-        'wheel_rate_too_stiff', 'wheel_rate_too_soft', 'dampers_too_stiff', 'dampers_too_soft', 'understeer',
-        'oversteer', 'low_speed_understeer', 'low_speed_oversteer', 'high_speed_understeer',
-        'high_speed_oversteer', 'high_speed_oversteer_springs', 'high_speed_oversteer_aero',
-        'splitter_too_aggressive', 'preload_too_low') THEN 3
-    ELSE 2 END))sql";
 
 struct SetupIssueRecord {
     std::optional<std::int64_t> issue_id;

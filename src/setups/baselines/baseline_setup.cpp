@@ -27,7 +27,7 @@ void add_safety_offset(SetupValues& values, const BaselineQuestion& asked,
     if (!stands_down(SetupParameter::RearRideHeight)) {
         std::int32_t& height = values.rear_ride_height;
         const auto lowest = car.range(Slot::ride_height + 2).value_or(ParamRange()).min;
-        if (car.game != names::GameKind::ACC && lowest)
+        if (car.garage().counting == Counting::bounds && lowest)
             height = std::max(saturating_difference(height, 2), *lowest);
         else if (height >= 3)
             height -= 2;

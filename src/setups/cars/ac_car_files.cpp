@@ -112,10 +112,8 @@ bool ac_param_is_adjustable(const AcCarData& car, std::string_view name) {
            && (range->usable_default() || section.starts_with("PRESSURE_") || section == "FUEL");
 }
 
-std::optional<AcPressureWindow> ac_pressure_window(names::GameKind game, std::string_view car,
-                                                   const AcCarData* data) {
-    if (game != names::GameKind::AC || !data) return std::nullopt;
-    const auto window = window_of(*data);
+std::optional<AcPressureWindow> ac_pressure_window(std::string_view car, const AcCarData& data) {
+    const auto window = window_of(data);
     if (window)
         setup_log.info(
             "[SETUP] CVX-5037: pressure window for {} from its car data: ideal {:.1f} psi hot, cold "

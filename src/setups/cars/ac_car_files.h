@@ -1,5 +1,4 @@
 #pragma once
-#include "names/games.h"
 #include "setups/clicks.h"
 
 #include <filesystem>
@@ -43,8 +42,7 @@ struct AcPressureWindow {
 
     bool operator==(const AcPressureWindow&) const = default;
 };
-// Logs what it finds. None in every other game.
-[[nodiscard]] std::optional<AcPressureWindow> ac_pressure_window(names::GameKind game, std::string_view car,
-                                                                 const AcCarData* data);
+// Logs what it finds.
+[[nodiscard]] std::optional<AcPressureWindow> ac_pressure_window(std::string_view car, const AcCarData& data);
 
 }

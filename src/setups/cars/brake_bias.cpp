@@ -2,6 +2,7 @@
 
 #include "setups/cars/ac_car_files.h"
 #include "setups/cars/acc_catalogue.h"
+#include "setups/garages/garage.h"
 #include "setups/log_target.h"
 
 namespace setups {
@@ -21,12 +22,6 @@ BiasScale line_through(std::span<const BrakeBiasPoint> points) {
     }
     slope /= spread;
     return {.zero = static_cast<float>(mean_front - slope * mean_click), .step = static_cast<float>(slope)};
-}
-
-std::optional<float> lmu_bias_in_file(const SetupValues& values, const LmuCar& car) {
-    if (!values.filled || !values.bias_measured) return std::nullopt;
-    const auto scale = fit_clicks_to_percent(car.bias_points).value_or(std::nullopt);
-    return scale ? std::optional(scale->percent(scale->click(values.brake_bias))) : std::nullopt;
 }
 
 }
@@ -85,17 +80,8 @@ std::optional<std::int32_t> ac_front_bias(const ManagedSetup& setup, VariantKey 
 
 std::optional<float> brake_bias_in_file(names::GameKind game, const ManagedSetup& setup, VariantKey variant,
                                         const LmuCar& lmu) {
-    const SetupValues values = setup.values_in(variant);
-    switch (game) {
-        case names::GameKind::ACC: {
-            const BiasScale scale = acc_bias_scale(setup.car);
-            return scale.percent(scale.click(values.brake_bias));
-        }
-        case names::GameKind::AC: return std::optional<float>(ac_front_bias(setup, variant));
-        case names::GameKind::ACEvo: return values.brake_bias;
-        case names::GameKind::LMU: return lmu_bias_in_file(values, lmu);
-        default: return std::nullopt;
-    }
+    const Garage* garage = garage_of(game);
+    return garage && garage->bias_in_file ? garage->bias_in_file(setup, variant, lmu) : std::nullopt;
 }
 
 }

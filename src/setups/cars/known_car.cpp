@@ -9,17 +9,17 @@ std::int32_t KnownCar::allowed(Slot slot, std::int32_t wanted, std::int32_t curr
         return clamp_keeping_current(wanted, current,
                                      std::pair(own->min.value_or(0), own->max.value_or(INT32_MAX)));
     const bool is_damper = slot >= Slot::bump_slow && slot < Slot::diff_preload;
-    return (is_damper ? clamp_clicks_to_range : clamp_lever_to_range)(wanted, own, counting_of(game));
+    return (is_damper ? clamp_clicks_to_range : clamp_lever_to_range)(wanted, own, garage().counting);
 }
 
 std::int32_t KnownCar::adopted(Slot slot, std::int32_t click) const {
     // Pulled to the last one, "a click softer" would end some clicks stiffer than before.
-    const bool takes_garages_click = game == names::GameKind::LMU && slot > Slot::front_splitter;
+    const bool takes_garages_click = garage().tells_clicks && slot > Slot::front_splitter;
     return takes_garages_click ? lmu_export_click(lmu, slot, click) : allowed(slot, click, click);
 }
 
 PressureTargets KnownCar::pressure_targets(bool wet) const {
-    const bool on_rain_tyres = wet && game != names::GameKind::AC;  // which has none
+    const bool on_rain_tyres = wet && garage().has_rain_tyres;
     return on_rain_tyres ? wet_pressure_targets : pressure_targets_for_car(game, name, ac_window);
 }
 
@@ -31,7 +31,7 @@ KnownCar known_car(names::GameKind game, std::string name, LmuCar lmu, std::opti
     KnownCar car{.game = game, .name = std::move(name), .lmu = std::move(lmu)};
     car.limits = param_range_for_car(game, car.name, car.lmu.garage.get());
     if (ac_data) car.ac_data = std::make_shared<const AcCarData>(std::move(*ac_data));
-    car.ac_window = ac_pressure_window(game, car.name, car.ac_data.get());
+    if (car.ac_data) car.ac_window = ac_pressure_window(car.name, *car.ac_data);
     return car;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "setups/cars/limits.h"
 #include "setups/cars/pressure_limits.h"
-#include "setups/formats/sectioned_setup.h"
+#include "setups/garages/garage.h"
 
 namespace setups {
 
@@ -15,6 +15,7 @@ struct KnownCar {
     SectionedSetup own_file;  // AC, LMU: the driver's, which ours is made from; empty without one
     LmuCar lmu;
 
+    [[nodiscard]] const Garage& garage() const { return garage_or_none(game); }
     [[nodiscard]] std::optional<ParamRange> range(Slot slot) const {
         return limits ? (*limits)[slot] : std::nullopt;
     }
@@ -28,7 +29,7 @@ struct KnownCar {
     // The same within what the garage offers.
     [[nodiscard]] PressureTargets pressure_window(bool wet) const;
     // Nothing is known of its tyres but the pressures of its baseline.
-    [[nodiscard]] bool is_ac_without_window() const { return game == names::GameKind::AC && !ac_window; }
+    [[nodiscard]] bool is_ac_without_window() const { return garage().reads_car_files && !ac_window; }
 };
 
 [[nodiscard]] KnownCar known_car(names::GameKind game, std::string name, LmuCar lmu = {},

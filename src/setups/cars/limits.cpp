@@ -1,10 +1,6 @@
 #include "setups/cars/limits.h"
 
-#include "names/car_class.h"
-#include "names/lmu_cars.h"
-#include "setups/cars/ac_evo_limits.h"
-#include "setups/cars/acc_catalogue.h"
-#include "setups/cars/lmu_car.h"
+#include "setups/garages/garage.h"
 #include "setups/tables.h"
 
 namespace setups {
@@ -59,25 +55,6 @@ Result<GameLimits> read_game_limits() {
     return read;
 }
 
-CarSetupLimits limits_of_any_car(GameKind game) {
-    static const GameLimits table = or_empty(read_game_limits(), "[SETUP] Failed to load game_limits.json");
-    const auto found = table.find(names::game(game).id);
-    CarSetupLimits limits = found == table.end() ? CarSetupLimits() : found->second;
-    if (game == GameKind::RaceRoom || game == GameKind::ACEvo) limits.zero_toe = Clicks{};
-    limits.guessed.set();
-    return limits;
-}
-
-CarSetupLimits limits_in_garage(const GarageValues& garage) {
-    CarSetupLimits limits = limits_of_any_car(GameKind::LMU);
-    for (const LmuSetting& setting : lmu_settings)
-        for (std::size_t place = 0; place < setting.places; ++place)
-            if (const auto value = value_of(garage, setting.garage_key_of(place)))
-                limits.set_known(setting.slot + place,
-                                 {.min = value->min, .max = value->max, .implicit_zero_min = true});
-    return limits;
-}
-
 }
 
 Result<> set_ranges(CarSetupLimits& limits, const NamedRanges& ranges) {
@@ -109,23 +86,19 @@ Result<> set_available(CarSetupLimits& limits, const std::vector<std::string>& a
     return {};
 }
 
-Result<CarSetupLimits> param_range_for_car(GameKind game, std::string_view car, const GarageValues* garage) {
-    switch (game) {
-        case GameKind::ACC:
-            if (const AccCar* known = acc_car_catalogue(car)) return known->limits;
-            break;
-        case GameKind::AC:
-        case GameKind::RaceRoom: return limits_of_any_car(game);
-        case GameKind::ACEvo:
-            return without_missing(with_evo_limits(limits_of_any_car(game), evo_setup_limits_table().of(car)),
-                                   car);
-        case GameKind::LMU:
-            if (garage) return limits_in_garage(*garage);
-            if (names::lmu_car_class(car)) return limits_of_any_car(game);
-            break;
-        default:
-            return fail_with(game_unsupported, fmt::format("No setup-limits table for {}", name_of(game)));
-    }
+CarSetupLimits limits_of_any_car(GameKind game) {
+    static const GameLimits table = or_empty(read_game_limits(), "[SETUP] Failed to load game_limits.json");
+    const auto found = table.find(names::game(game).id);
+    CarSetupLimits limits = found == table.end() ? CarSetupLimits() : found->second;
+    limits.guessed.set();
+    return limits;
+}
+
+Result<CarSetupLimits> param_range_for_car(GameKind game, std::string_view car, const GarageValues* told) {
+    const Garage* garage = garage_of(game);
+    if (!garage)
+        return fail_with(game_unsupported, fmt::format("No setup-limits table for {}", name_of(game)));
+    if (auto limits = garage->limits_of(car, told)) return std::move(*limits);
     return fail_with(car_unknown,
                      fmt::format("Car '{}' missing from {} setup-limits table", car, name_of(game)));
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "names/games.h"
 #include "setups/cars/param_range.h"
 #include "setups/clicks.h"
 #include "setups/levers.h"
@@ -42,9 +43,11 @@ using NamedRanges = std::map<std::string, std::vector<ParamRange>>;
 
 enum LimitsMissing : std::uint8_t { game_unsupported = 1, car_unknown };  // the code of the error
 
-// `garage`: what LMU has told of this car (Garage::values_of), if anything. Opens no file.
+// What assets/setups/game_limits.json says of a game's cars, all of it a guess for the single one
+[[nodiscard]] CarSetupLimits limits_of_any_car(names::GameKind game);
+// `told`: what the game itself has said of this car, if it does. Opens no file.
 [[nodiscard]] Result<CarSetupLimits> param_range_for_car(names::GameKind game, std::string_view car,
-                                                         const GarageValues* garage = nullptr);
+                                                         const GarageValues* told = nullptr);
 
 // False where nothing is known.
 [[nodiscard]] bool lever_is_fixed(const Result<CarSetupLimits>& limits, SetupParameter parameter);

@@ -1,6 +1,5 @@
 #pragma once
 #include "base/record/describe.h"
-#include "names/games.h"
 
 namespace setups {
 
@@ -29,9 +28,6 @@ constexpr auto description(Of<ParamRange>) {
 
 // ACC's files count clicks from the bottom of a range; the others hold the number itself.
 enum class Counting : std::uint8_t { clicks, bounds };
-[[nodiscard]] constexpr Counting counting_of(names::GameKind game) {
-    return game == names::GameKind::ACC ? Counting::clicks : Counting::bounds;
-}
 
 // Without a range both only keep a value from going below 0. In clicks, the first divides a range by its
 // click, the second takes its `max` as the last click.

@@ -1,5 +1,7 @@
 #include "setups/evidence/collector.h"
 
+#include "setups/garages/garage.h"
+
 namespace setups::evidence {
 
 void Collector::see(const telemetry::TelemetryData& frame, names::GameKind game, double now) {
@@ -11,7 +13,7 @@ void Collector::see(const telemetry::TelemetryData& frame, names::GameKind game,
     activations_.see(moment, stint_.events);
     static_travel_.see(moment);
     stint_.straights.see(moment);
-    if (game == names::GameKind::ACC) bump_stops.see(moment, static_travel_.mm());
+    if (garage_or_none(game).files_bump_stops) bump_stops.see(moment, static_travel_.mm());
     limits_ = bump_stops.limits(frame.max_suspension_travel, static_travel_.mm());
     if (!moment.is_driving()) return;
     note_readings(moment);

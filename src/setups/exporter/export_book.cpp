@@ -5,6 +5,7 @@
 #include "setups/exporter/car_records.h"
 #include "setups/exporter/orders.h"
 #include "setups/exporter/workbench.h"
+#include "setups/garages/garage.h"
 #include "setups/log_target.h"
 #include "setups/pipeline/record.h"
 
@@ -14,7 +15,7 @@ namespace {
 using database::Database;
 
 PerWheel<float> on_the_games_clicks(PerWheel<float> psi, const Seat& seat) {
-    if (seat.game == names::GameKind::ACC)
+    if (garage_or_none(seat.game).counting == Counting::clicks)
         for (float& each : psi)
             if (each > 0)
                 each =

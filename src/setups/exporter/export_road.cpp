@@ -6,6 +6,7 @@
 #include "setups/exporter/learned_reference.h"
 #include "setups/exporter/workbench.h"
 #include "setups/formats/setup_file.h"
+#include "setups/garages/garage.h"
 #include "setups/log_target.h"
 #include "setups/pipeline/pass.h"
 #include "setups/pipeline/record.h"
@@ -19,7 +20,6 @@ namespace {
 
 namespace fs = std::filesystem;
 using database::Database;
-using names::GameKind;
 
 constexpr std::int32_t usual_air_temp = 20;
 
@@ -35,7 +35,7 @@ struct Draft {
 
 // The driver could not load a file there.
 bool lmu_fixed_setup_session(const Seat& seat, const telemetry::lmu::Garage& garage) {
-    if (seat.game != GameKind::LMU) return false;
+    if (!garage_or_none(seat.game).has_fixed_setups) return false;
     const auto loaded = garage.loaded(seat.car);
     return (loaded && loaded->fixed_setup_race == true)
            || lower_ascii(seat.car + " " + seat.track).find("fixed") != std::string::npos;
@@ -50,14 +50,12 @@ public:
           place_{seat_.game, std::move(setups_dir), seat_.car, seat_.track, seat_.layout},
           car_(bench.car_of(seat_)),
           records_(bench.db, seat_) {
-        if (seat_.game == GameKind::LMU) bench.lmu_setups.add_bias_points(car_.lmu, place_.setups_dir);
+        if (garage_.tells_clicks) bench.lmu_setups.add_bias_points(car_.lmu, place_.setups_dir);
         own_file_ = find_export_template(place_, car_.lmu);
-        if (own_file_ && seat_.game == GameKind::AC)
-            car_.own_file = read_sectioned_template(*own_file_).value_or(SectionedSetup());
         // One of another track says less of the car than the garage does.
-        if (own_file_ && seat_.game == GameKind::LMU
+        if (own_file_ && garage_.read_own_file
             && (!car_.lmu.garage || own_file_->parent_path() == export_folder(place_)))
-            car_.own_file = read_lmu_template(*own_file_).value_or(SectionedSetup());
+            car_.own_file = garage_.read_own_file(*own_file_).value_or(SectionedSetup());
         if (const auto garage = car_.lmu.garage_bias()) live_.brake_bias = garage->front;
     }
 
@@ -93,7 +91,7 @@ private:
         if (has_companion)
             log_failure(companion({variant.session, !variant.wet}, order_.race,
                                   variant.wet ? "dry companion" : "wet companion", !variant.wet));
-        write_lmu_race_ahead();
+        write_race_ahead();
         return exported;
     }
 
@@ -108,7 +106,7 @@ private:
         step_log.info("[SETUP] CVX-2992 mid-session export {} -> {}: applied={}", order_.variant.text(),
                       exported.path->string(), changes);
         remove_old(order_.variant, *exported.path, order_.variant.wet);
-        write_lmu_race_ahead();
+        write_race_ahead();
         return exported;
     }
 
@@ -119,8 +117,7 @@ private:
         if (const auto levels = records_.electronics_preference(practice_dry))
             apply_electronics_preference(setup, practice_dry, *levels);
         const fs::path path = TRY(write_file(setup, practice_dry));
-        step_log.info("[SETUP] Menu pre-export: {} setup ready at {}",
-                      game_export_context(seat_.game)->sim_label, path.string());
+        step_log.info("[SETUP] Menu pre-export: {} setup ready at {}", garage_.label, path.string());
         bench_.setup_of(seat_) = std::move(setup);
         remove_old(practice_dry, path, {});
         return Exported{path};
@@ -139,9 +136,9 @@ private:
 
     [[nodiscard]] VariantKey race_ahead() const { return {SessionKind::race, order_.variant.wet}; }
 
-    // LMU goes from qualifying straight into the race garage, where its telemetry stands still.
-    void write_lmu_race_ahead() {
-        if (seat_.game != GameKind::LMU || order_.variant.session == SessionKind::race) return;
+    // From qualifying the game may go straight into the race's garage.
+    void write_race_ahead() {
+        if (!garage_.is_silent_before_race || order_.variant.session == SessionKind::race) return;
         step_log.info(
             "[SETUP] CVX-5827: writing the race companion ahead of the race for {}/{} ({}{} export)",
             seat_.car, seat_.track_key, order_.occasion == Occasion::mid_session ? "mid-session " : "",
@@ -161,7 +158,7 @@ private:
     Draft fresh_draft(VariantKey variant, const RaceFacts& race, std::string_view strategy_label) {
         Draft draft{bench_.setup_of(seat_), variant};
         bench_.rebuild(draft.setup, seat_, variant, car_, records_);
-        plan_fuel(draft.setup, variant, race, seat_.game == GameKind::ACC ? strategy_label : "");
+        plan_fuel(draft.setup, variant, race, garage_.files_pit_strategy ? strategy_label : "");
         const Temperatures day{order_.air_temp, order_.track_temp};
         const auto learned =
             learned_gain_cold_pressures(records_.pressures(variant.wet), car_, seat_.track_key, variant.wet,
@@ -219,7 +216,7 @@ private:
         if (draft.has_chosen_levels && !live.is_driving) live.levels = {};
         apply_live_electronics_to_variant(draft.setup, draft.variant, live);
         hold_bias_near_the_car(draft.setup, draft.variant);
-        if (seat_.game == GameKind::LMU) seed_lmu_brake_ducts(draft.setup.values, car_.lmu, car_.own_file);
+        if (garage_.tells_clicks) seed_lmu_brake_ducts(draft.setup.values, car_.lmu, car_.own_file);
     }
 
     // ---- findings, rows and file
@@ -362,7 +359,7 @@ private:
         const SetupFileOrder file{seat_.game, setup,    variant,           own_file_,
                                   stints,     car_.lmu, evo_baseline.get()};
         if (const Result<> filled = has_baseline(file); !filled) {
-            const bool waits_for_garage = seat_.game == GameKind::LMU && !car_.lmu.garage;
+            const bool waits_for_garage = garage_.tells_clicks && !car_.lmu.garage;
             return fail_with(waits_for_garage ? int{no_baseline_before_garage} : no_baseline,
                              filled.error().text);
         }
@@ -383,6 +380,7 @@ private:
     Workbench& bench_;
     const ExportOrder& order_;
     const Seat& seat_;
+    const Garage& garage_ = garage_or_none(seat_.game);
     const ExportPlace place_;
     KnownCar car_;
     LiveCar live_ = order_.live;

@@ -1,6 +1,7 @@
 #include "setups/exporter/export_watch.h"
 
 #include "setups/exporter/workbench.h"
+#include "setups/garages/garage.h"
 #include "setups/log_target.h"
 #include "setups/or_zero.h"
 #include "telemetry/frame/telemetry_data.h"
@@ -25,11 +26,12 @@ bool ExportWatch::is_on_the_file(const LastExport& last, const telemetry::Teleme
     const bool in_pits = frame.is_in_pit_lane || frame.is_in_pit;
     if (in_pits || last.was_in_pits) pits_visited_ = last.number;
     if (!(frame.speed > 10)) return false;
-    if (last.seat.game == names::GameKind::ACC)
+    const ShowsFile shows = garage_or_none(last.seat.game).shows_file;
+    if (shows == ShowsFile::by_cold_pressures)
         return std::ranges::equal(
             or_zero(frame.cold_tyre_pressure.if_told()), last.cold_psi,
             [](float set, float exported) { return is_read(set) && std::abs(set - exported) <= 0.101F; });
-    if (last.seat.game == names::GameKind::AC) {
+    if (shows == ShowsFile::by_hot_pressures) {
         const telemetry::Wheels* hot = frame.tyre_pressure.if_told();
         return hot && !hot_pressures_below_exported(*hot, last.cold_psi);
     }

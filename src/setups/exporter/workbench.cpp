@@ -4,6 +4,7 @@
 #include "setups/baselines/baseline_store.h"
 #include "setups/baselines/name_match.h"
 #include "setups/exporter/car_records.h"
+#include "setups/garages/garage.h"
 #include "setups/history/merged.h"
 #include "setups/log_target.h"
 #include "setups/pipeline/seeding.h"
@@ -11,8 +12,6 @@
 
 namespace setups {
 namespace {
-
-using names::GameKind;
 
 void publish_with_what_changes(Workbench& bench, PreparedCar car) {
     bench.turn_to(car.seat);
@@ -29,13 +28,14 @@ Result<CarSetupLimits> Workbench::limits_of(const Seat& seat) const {
 }
 
 KnownCar Workbench::car_of(const Seat& seat) const {
+    const Garage& garage = garage_or_none(seat.game);
     return known_car(seat.game, seat.car,
-                     seat.game == GameKind::LMU ? lmu_car(parts.lmu_garage, seat.car) : LmuCar(),
-                     seat.game == GameKind::AC ? read_ac_car_data(parts.home, seat.car) : std::nullopt);
+                     garage.tells_clicks ? lmu_car(parts.lmu_garage, seat.car) : LmuCar(),
+                     garage.reads_car_files ? read_ac_car_data(parts.home, seat.car) : std::nullopt);
 }
 
 std::shared_ptr<const AcEvoSetup> Workbench::evo_baseline(const Seat& seat, bool wet) const {
-    if (seat.game != GameKind::ACEvo) return nullptr;
+    if (!garage_or_none(seat.game).changes_baseline) return nullptr;
     const auto table = parts.baselines.of(seat.game);
     return {table, find_ac_evo_baseline(*table, seat.car, seat.track, preset_for(wet)).found};
 }
@@ -56,7 +56,7 @@ void Workbench::prepare(const Seat& seat, VariantKey variant) {
     turn_to(seat);
     corners_are_judged = false;
     const KnownCar known = car_of(seat);
-    if (names::is_setup_export_game(seat.game))
+    if (garage_of(seat.game))
         if (CarRecords records(db, seat); rebuild(setup_of(seat), seat, variant, known, records))
             step_log.info("[SETUP] Auto-populated baseline for {}/{} in telemetry loop", seat.car,
                           seat.track_key);

@@ -79,9 +79,7 @@ void ExportFiles::remove_old_exports(const ExportPlace& place, SessionKind sessi
         if (only_wet && *only_wet != is_wet_export_name(file.filename().string())) continue;
         if (const Result<> removed = remove(file); !removed) return failed(removed.error().text);
         ++count;
-        if (place.game == names::GameKind::ACC)
-            LogTarget{"corvex_lumora_lib::setups::acc_parser"}.info("[SETUP] Cleaned up old {} setup: {}",
-                                                                    word, file.string());
+        setup_log.info("[SETUP] Cleaned up old {} setup: {}", word, file.string());
     }
     if (count > 0) setup_log.info("[SETUP] Cleaned up {} old {} {} setup(s)", count, game, word);
 }

@@ -4,32 +4,13 @@
 #include "names/letters.h"
 #include "names/track_identity.h"
 #include "platform/find_path.h"
-#include "platform/simulator_folders.h"
-#include "platform/steam_libraries.h"
-#include "setups/formats/sectioned_setup.h"
+#include "setups/garages/garage.h"
 #include "setups/log_target.h"
 
 namespace setups {
 namespace {
 
 namespace fs = std::filesystem;
-using names::GameKind;
-using Shape = GameExportContext::Shape;
-
-// In the order of GameKind
-constexpr std::array contexts{GameExportContext{"ACC", "json", Shape::car_and_track},
-                              GameExportContext{"AC", "ini", Shape::car_and_track},
-                              GameExportContext{"AC Evo", "carsetup", Shape::car_and_track},
-                              GameExportContext{"RaceRoom", "svm", Shape::track_and_layout},
-                              GameExportContext{"LMU", "svm", Shape::lmu_track}};
-
-// Of "Monza" and "monza" a game would see only one.
-std::optional<fs::path> below(std::optional<fs::path> folder, std::initializer_list<std::string_view> names) {
-    for (const std::string_view name : names)
-        if (folder) folder = platform::find_path(*folder, {name}).value_or(*folder / name);
-    return folder;
-}
-
 bool is_plain_name(std::string_view name) {
     return name.find_first_not_of(". ") != std::string_view::npos
            && name.find_first_of("/\\") == std::string_view::npos && for_one_line(name) == name;
@@ -70,6 +51,10 @@ std::vector<fs::path> entries_in(const fs::path& folder, std::error_code& error,
     return found;
 }
 
+std::string prefix_of(const Garage& garage, const ExportPlace& place) {
+    return garage.file_prefix ? garage.file_prefix(place.car) : std::string();
+}
+
 bool holds_only_ours(const fs::path& folder) {
     std::error_code ignored;
     return std::ranges::all_of(regular_files_in(folder, ignored), is_own_setup_file);
@@ -77,33 +62,17 @@ bool holds_only_ours(const fs::path& folder) {
 
 }
 
-const GameExportContext* game_export_context(GameKind game) {
-    const auto index = static_cast<std::size_t>(game);
-    return index < contexts.size() ? &contexts[index] : nullptr;
+// Of "Monza" and "monza" a game would see only one.
+std::optional<fs::path> folder_below(std::optional<fs::path> folder,
+                                     std::initializer_list<std::string_view> names) {
+    for (const std::string_view name : names)
+        if (folder) folder = platform::find_path(*folder, {name}).value_or(*folder / name);
+    return folder;
 }
 
-std::optional<fs::path> setup_dir_for_game(const fs::path& home, GameKind game) {
-    using enum platform::KnownFolder;
-    const auto known = [&](platform::KnownFolder folder) {
-        return platform::simulator_folder(home, game, folder);
-    };
-    switch (game) {
-        case GameKind::ACC: return below(known(documents), {"Assetto Corsa Competizione", "Setups"});
-        case GameKind::AC: return below(known(documents), {"Assetto Corsa", "setups"});
-        case GameKind::ACEvo: {
-            const auto saved = known(saved_games);
-            return below(saved ? saved : below(known(profile), {"Saved Games"}), {"ACE", "Car Setups"});
-        }
-        case GameKind::RaceRoom:
-            return below(known(documents),
-                         {"My Games", "SimBin", "RaceRoom Racing Experience", "UserData", "CarSetups"});
-        case GameKind::LMU: {
-            const auto installed = platform::steam_game_folders(home, "Le Mans Ultimate");
-            return installed.empty() ? std::nullopt
-                                     : below(installed.front(), {"UserData", "player", "Settings"});
-        }
-        default: return std::nullopt;
-    }
+std::optional<fs::path> setup_dir_for_game(const fs::path& home, names::GameKind game) {
+    const Garage* garage = garage_of(game);
+    return garage ? garage->setups_dir(home) : std::nullopt;
 }
 
 std::string resolve_lmu_track_folder(const fs::path& setups_dir, std::string_view track) {
@@ -131,19 +100,16 @@ std::string resolve_lmu_track_folder(const fs::path& setups_dir, std::string_vie
 }
 
 std::optional<fs::path> export_folder(const ExportPlace& place) {
-    const GameExportContext* context = game_export_context(place.game);
-    if (!context) return std::nullopt;
-    std::vector<std::string> names{place.car, place.track};
-    if (context->shape == Shape::track_and_layout) names = {place.track, place.layout.value_or("Grand Prix")};
-    if (context->shape == Shape::lmu_track) names = {resolve_lmu_track_folder(place.setups_dir, place.track)};
+    const Garage* garage = garage_of(place.game);
+    if (!garage) return std::nullopt;
     std::optional folder(place.setups_dir);
-    for (const std::string& name : names) {
+    for (const std::string& name : garage->folders(place)) {
         if (!is_plain_name(name)) {
             setup_log.warning("[SETUP] No {} setup is written: '{}' is not the name of a folder",
-                              context->sim_label, for_one_line(name));
+                              garage->label, for_one_line(name));
             return std::nullopt;
         }
-        folder = below(folder, {name});
+        folder = folder_below(folder, {name});
     }
     return folder;
 }
@@ -157,16 +123,15 @@ std::string export_label(VariantKey variant, std::int32_t temperature, std::opti
 std::optional<fs::path> exported_setup_path(const ExportPlace& place, std::string_view label) {
     const auto folder = export_folder(place);
     if (!folder) return std::nullopt;
-    const GameExportContext& context = *game_export_context(place.game);
+    const Garage& garage = *garage_of(place.game);
     std::error_code error;
     fs::create_directories(*folder, error);
     if (error) {
-        setup_log.warning("[SETUP] Failed to create {} setup directory {}: {}", context.sim_label,
+        setup_log.warning("[SETUP] Failed to create {} setup directory {}: {}", garage.label,
                           folder->string(), error.message());
         return std::nullopt;
     }
-    const std::string prefix = place.game == GameKind::RaceRoom ? raceroom_file_prefix(place.car) : "";
-    return *folder / fmt::format("{}{}.{}", prefix, label, context.extension);
+    return *folder / fmt::format("{}{}.{}", prefix_of(garage, place), label, garage.extension);
 }
 
 std::string raceroom_file_prefix(std::string_view car) {
@@ -178,17 +143,17 @@ std::string raceroom_file_prefix(std::string_view car) {
 }
 
 bool is_export_name(const ExportPlace& place, SessionKind session, std::string_view file_name) {
-    const GameExportContext* context = game_export_context(place.game);
-    if (!context) return false;
-    const bool is_acc = place.game == GameKind::ACC;  // where the letter case never counts
-    const std::string name = is_acc ? lower_ascii(file_name) : std::string(file_name);
-    const std::string ending = fmt::format(".{}", context->extension);
+    const Garage* garage = garage_of(place.game);
+    if (!garage) return false;
+    const bool in_any_case = garage->had_early_names;
+    const std::string name = in_any_case ? lower_ascii(file_name) : std::string(file_name);
+    const std::string ending = fmt::format(".{}", garage->extension);
     std::string_view label = name;
-    if (place.game == GameKind::RaceRoom && !skip(label, raceroom_file_prefix(place.car))) return false;
-    if (!label.ends_with(ending) || !(is_acc || label.starts_with("Corvex "))) return false;
+    if (!skip(label, prefix_of(*garage, place))) return false;
+    if (!label.ends_with(ending) || !(in_any_case || label.starts_with("Corvex "))) return false;
     const std::string lowered = lower_ascii(label.substr(0, label.size() - ending.size()));
     const std::string_view word = name_of(session);
-    return is_label(lowered, word) || (is_acc && is_early_label(lowered, word));
+    return is_label(lowered, word) || (garage->had_early_names && is_early_label(lowered, word));
 }
 
 bool is_wet_export_name(std::string_view file_name) {

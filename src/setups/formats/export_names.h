@@ -8,18 +8,13 @@
 // Where a setup has to lie so that the garage lists it, and what ours are called.
 namespace setups {
 
-struct GameExportContext {
-    enum class Shape : std::uint8_t { car_and_track, track_and_layout, lmu_track };
-
-    std::string_view sim_label, extension;
-    Shape shape;
-};
-// Null for a game whose setups are not written.
-[[nodiscard]] const GameExportContext* game_export_context(names::GameKind game);
-
 // It need not exist yet, but the game's Documents or its installation must. Nothing is created.
 [[nodiscard]] std::optional<std::filesystem::path> setup_dir_for_game(const std::filesystem::path& home,
                                                                       names::GameKind game);
+
+// Goes down, in any spelling, and on where nothing exists yet.
+[[nodiscard]] std::optional<std::filesystem::path> folder_below(
+    std::optional<std::filesystem::path> folder, std::initializer_list<std::string_view> names);
 
 // Car, track and layout as the game names them.
 struct ExportPlace {

@@ -1,6 +1,7 @@
 #include "setups/formats/lmu_file.h"
 
 #include "base/text.h"
+#include "names/lmu_cars.h"
 #include "setups/cars/brake_bias.h"
 #include "setups/cars/brake_ducts.h"
 #include "setups/cars/lmu_clicks.h"
@@ -193,6 +194,12 @@ std::string lmu_setup_text(const SectionedSetup& file) {
 bool lmu_setup_has_vehicle_header(const SectionedSetup& file) {
     return file.raw_header && file.raw_header->find("VehicleClassSetting=") != std::string::npos
            && file.raw_header->find("UpgradeSetting=") != std::string::npos;
+}
+
+bool lmu_setup_is_of_car(const SectionedSetup& file, const LmuCar& car) {
+    if (!file.vehicle) return false;
+    return names::lmu_car_model(*file.vehicle) == car.model
+           || (car.loaded && car.loaded->garage_classes == file.vehicle);
 }
 
 std::optional<BrakeBiasPoint> lmu_bias_point(const SectionedSetup& file) {

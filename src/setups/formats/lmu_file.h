@@ -13,6 +13,7 @@ namespace setups {
 [[nodiscard]] std::string lmu_setup_text(const SectionedSetup& file);
 
 [[nodiscard]] bool lmu_setup_has_vehicle_header(const SectionedSetup& file);
+[[nodiscard]] bool lmu_setup_is_of_car(const SectionedSetup& file, const LmuCar& car);
 [[nodiscard]] std::optional<BrakeBiasPoint> lmu_bias_point(const SectionedSetup& file);
 
 }

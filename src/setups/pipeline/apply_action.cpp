@@ -9,7 +9,6 @@
 namespace setups {
 namespace {
 
-using names::GameKind;
 using enum SetupParameter;
 using Outcome = tl::expected<AppliedChange, Refused>;
 
@@ -45,11 +44,11 @@ std::vector<std::string> ac_sections_of(SetupParameter parameter) {
     return sections;
 }
 
-float limited_step(SetupParameter parameter, float wanted, GameKind game) {
-    float step = max_step_for_parameter(parameter, wanted);
-    if (parameter == DiffPreload && game == GameKind::ACEvo)
-        step = std::clamp(wanted * 10, -20.0F, 20.0F);  // it counts Nm
-    if (parameter == DiffPreload && game == GameKind::LMU) step = std::clamp(step, -2.0F, 2.0F);
+float limited_step(SetupParameter parameter, float wanted, const Garage& garage) {
+    const PreloadMoves& preload = garage.preload;
+    const float step = parameter == DiffPreload
+                           ? std::clamp(wanted * preload.step, -preload.most, preload.most)
+                           : max_step_for_parameter(parameter, wanted);
     if (std::abs(step - wanted) > 0.0001F)
         pipeline_log.info("[SETUP_APPLY] {} wanted {:+.2f} but the per-call ceiling allowed {:+.2f}",
                           lever(parameter).name, wanted, step);
@@ -232,7 +231,7 @@ tl::expected<void, Refused> can_be_moved(const ManagedSetup& setup, const SetupA
     if (!car.limits)
         pipeline_log.info("[SETUP_APPLY] {}; applying {} {} without per-car clamping",
                           car.limits.error().text, moved.name, name_of(action.direction));
-    if (car.game != GameKind::LMU || !is_duct_lever(parameter)) return {};
+    if (!car.garage().tells_clicks || !is_duct_lever(parameter)) return {};
     if (!car.range(moved.range)) return tl::unexpected(Refused{SkipReason::awaiting_garage_range});
     if (!(parameter == BrakeDuctFront ? setup.values.front_duct_seeded : setup.values.rear_duct_seeded))
         return unsupported("LMU duct has no real source value");
@@ -244,7 +243,7 @@ tl::expected<void, Refused> can_be_moved(const ManagedSetup& setup, const SetupA
 tl::expected<void, Refused> file_can_carry(const ManagedSetup& setup, SetupParameter parameter,
                                            const KnownCar& car) {
     const Lever& moved = lever(parameter);
-    if (!moved.is_exportable(car.game))
+    if (!car.garage().files(parameter))
         return unsupported("{} is not exportable for {}", moved.name, name_of(car.game));
     if (setup.ac_car && !is_in_car_lever(parameter))
         for (const std::string& section : ac_sections_of(parameter))
@@ -263,14 +262,14 @@ Outcome apply_setup_action(ManagedSetup& setup, VariantKey variant, const SetupA
     TRY(can_be_moved(setup, action, car));
     const float wanted = action.amount * static_cast<float>(sign_of(action.direction));
     ManagedSetup changed = setup;
-    const AppliedChange change =
-        TRY(Move{changed, variant, car, parameter, wanted, limited_step(parameter, wanted, car.game)}.make());
+    const AppliedChange change = TRY(
+        Move{changed, variant, car, parameter, wanted, limited_step(parameter, wanted, car.garage())}.make());
 
     // AC's steps may be coarser than our clicks, and a bar that the driver's file holds in N/m stays as it
     // is.
-    const bool file_may_lose_it =
-        setup.ac_car ? !is_in_car_lever(parameter)
-                     : car.game == GameKind::AC && is_bar_lever(parameter) && change.before != change.after;
+    const bool file_may_lose_it = setup.ac_car ? !is_in_car_lever(parameter)
+                                               : car.garage().reads_car_files && is_bar_lever(parameter)
+                                                     && change.before != change.after;
     if (file_may_lose_it
         && compose_ac_setup(setup, variant, car.own_file) == compose_ac_setup(changed, variant, car.own_file))
         return unsupported("{} snaps back to the value {} already carries at its setup.ini step",
@@ -282,7 +281,8 @@ Outcome apply_setup_action(ManagedSetup& setup, VariantKey variant, const SetupA
 AntiRollBars::AntiRollBars(const SetupValues& values, const KnownCar& car) {
     const auto read = [&](Slot slot) {
         const ParamRange range = car.range(slot).value_or(ParamRange());
-        return Bar{click_at(values, slot), car.game == GameKind::ACC ? 0 : range.min.value_or(0),
+        return Bar{click_at(values, slot),
+                   car.garage().counting == Counting::clicks ? 0 : range.min.value_or(0),
                    range.max.value_or(INT32_MAX)};
     };
     front_ = read(Slot::arb_front);

@@ -1,6 +1,7 @@
 #include "setups/pipeline/filters.h"
 
 #include "setups/axles.h"
+#include "setups/issues/issue_kinds.h"
 #include "setups/log_target.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -52,7 +53,7 @@ struct Filters {
             return p >= FrontRideHeight && p <= RearBumpFastDamper;
         };
         if (!row.is_pending() || row.session_id == context.live_session || row.source == "history"
-            || !row.moves(is_suspension) || !lever(row.action->parameter).is_exportable(context.car.game))
+            || !row.moves(is_suspension) || !context.car.garage().files(row.action->parameter))
             return false;
         const auto then = measured_on(row);
         const float now = mean_click(decision.setup.values, slots_of(row.action->parameter));
@@ -88,8 +89,14 @@ struct Filters {
 
 using Why = std::optional<std::string>;
 
-bool is_about_ducts(const Row& row) { return row.issue_type.starts_with("brake_ducts_"); }
-bool is_about_pressure(const Row& row) { return row.issue_type.starts_with("pressure_too"); }
+using About = database::SetupIssueKindRow::About;
+bool is_about(const Row& row, About what) {
+    const auto* kind = database::setup_issue_kind(row.issue_type);
+    return kind && kind->about == what;
+}
+bool is_about_ducts(const Row& row) { return is_about(row, About::ducts); }
+bool is_about_pressure(const Row& row) { return is_about(row, About::pressure); }
+bool is(const Row& row, SetupIssueKind kind) { return row.issue_type == name_of(kind); }
 
 Why in_car_decision_expired(const Row& row, const PassContext& context, const ManagedSetup&) {
     if (!row.moves(is_in_car_lever) || !context.was_followed(row.session_id)) return {};
@@ -97,7 +104,7 @@ Why in_car_decision_expired(const Row& row, const PassContext& context, const Ma
 }
 
 Why brakes_are_hot_already(const Row& row, const PassContext& context, const ManagedSetup&) {
-    if (row.issue_type != "brake_ducts_too_open" || !context.brake_temps) return {};
+    if (!is(row, SetupIssueKind::brake_ducts_too_open) || !context.brake_temps) return {};
     const bool is_front = row.action && row.action->parameter == BrakeDuctFront;
     const PerWheel<float>& temps = *context.brake_temps;
     const float hotter = is_front ? std::fmax(temps[0], temps[1]) : std::fmax(temps[2], temps[3]);
@@ -107,7 +114,7 @@ Why brakes_are_hot_already(const Row& row, const PassContext& context, const Man
 }
 
 Why wing_trim_in_the_wet(const Row& row, const PassContext& context, const ManagedSetup&) {
-    if (row.issue_type != "wing_trim" || !context.variant.wet) return {};
+    if (!is(row, SetupIssueKind::wing_trim) || !context.variant.wet) return {};
     return "a wing trim measured in the dry, exporting wet";
 }
 
@@ -117,7 +124,7 @@ Why duct_session_class_mismatch(const Row& row, const PassContext& context, cons
     const bool was_race = *row.session_type >= type::race,
                is_race = context.variant.session == SessionKind::race;
     // Brakes that overheat in practice do so in the race all the more.
-    if (was_race == is_race || (is_race && row.issue_type == "brake_ducts_too_restricted")) return {};
+    if (was_race == is_race || (is_race && is(row, SetupIssueKind::brake_ducts_too_restricted))) return {};
     const auto measured = was_race                                ? "Race"
                           : *row.session_type >= type::qualifying ? "Qualifying"
                                                                   : "Practice";
@@ -167,10 +174,9 @@ std::string_view harm_in_the_wet(const SetupAction& move) {
 Why other_weather(const Row& row, const PassContext& context, const ManagedSetup& setup) {
     if (row.measured_wet != !context.variant.wet) return {};
     if (*row.measured_wet) return "measured in the wet, exporting dry";
-    const std::string_view type = row.issue_type;
+    const auto* kind = database::setup_issue_kind(row.issue_type);
     std::string_view what;
-    if (type == "drag_limited" || (type.starts_with("high_speed_") && type != "high_speed_oversteer_springs")
-        || type.starts_with("aero_imbalance_") || type.starts_with("camber_") || type.starts_with("toe_"))
+    if (kind && kind->only_in_the_dry)
         what = "a speed or tyre temperature verdict";
     else if (row.action)
         what = harm_in_the_wet(AntiRollBars(setup.values, context.car).effective(*row.action));

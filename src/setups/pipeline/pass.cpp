@@ -11,14 +11,13 @@
 namespace setups {
 namespace {
 
-using names::GameKind;
 using enum SetupParameter;
 
 bool has_moved(const tl::expected<AppliedChange, Refused>& outcome) {
     return outcome && std::abs(outcome->after - outcome->before) >= 0.0001F;
 }
 
-std::optional<SkipReason> never_applied(const Row& row, GameKind game) {
+std::optional<SkipReason> never_applied(const Row& row, const Garage& garage) {
     if (!row.action) {
         if (row.action_json)
             pipeline_log.info("[SETUP] CVX-2976: could not parse action_json for issue {}: {}", row.id(),
@@ -26,8 +25,7 @@ std::optional<SkipReason> never_applied(const Row& row, GameKind game) {
         return SkipReason::no_structured_action;
     }
     const SetupParameter parameter = row.action->parameter;
-    if (parameter == FuelLoad
-        || (is_pressure_lever(parameter) && game != GameKind::ACC && game != GameKind::AC))
+    if (parameter == FuelLoad || (is_pressure_lever(parameter) && !garage.learns_pressures))
         return SkipReason::excluded_parameter;
     if (parameter >= CamberFL && parameter <= CamberRR) return SkipReason::camber_withheld;
     return std::nullopt;
@@ -57,7 +55,7 @@ public:
 
 private:
     std::optional<SkipReason> apply(const Row& row) {
-        if (const auto reason = never_applied(row, context_.car.game)) return reason;
+        if (const auto reason = never_applied(row, context_.car.garage())) return reason;
         if (!row.is_pending()) return std::nullopt;
         const auto action = within_best_pace(
             row, reverses_a_duct(*row.action) ? *row.action : scaled_by_severity(*row.action, row.severity));

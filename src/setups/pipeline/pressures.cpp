@@ -11,7 +11,6 @@
 namespace setups {
 namespace {
 
-using names::GameKind;
 using Psi = PerWheel<float>;
 using Source = LearnedColdPressures::Source;
 
@@ -36,7 +35,7 @@ struct Learning {
 
     // Whether the history shows every tyre at its target: then low cold pressures are no mistake.
     [[nodiscard]] bool history_agrees() const {
-        if (!wet && car.game != GameKind::ACC) return false;
+        if (!wet && !car.garage().has_usual_tyres) return false;
         Psi hot{};
         double fewest_laps = HUGE_VAL;
         for (std::size_t wheel = 0; wheel < hot.size(); ++wheel) {
@@ -154,7 +153,8 @@ struct Day {
     float track;
 
     [[nodiscard]] std::optional<std::array<float, 2>> axle_offsets() const {
-        const AccCar* known = car.game == GameKind::ACC && !key.wet ? acc_car_catalogue(car.name) : nullptr;
+        const AccCar* known =
+            car.garage().has_usual_tyres && !key.wet ? acc_car_catalogue(car.name) : nullptr;
         return known ? known->axle_pressure_offsets : std::nullopt;
     }
 
@@ -237,7 +237,8 @@ struct Day {
 
     [[nodiscard]] Psi baseline_for_today() const {
         const PressureTargets window = car.pressure_window(key.wet);
-        if (car.game == GameKind::AC || (car.game == GameKind::ACC && !key.wet)) {
+        const bool on_rain_tyres = key.wet && car.garage().has_rain_tyres;
+        if (car.garage().learns_pressures && !on_rain_tyres) {
             Psi psi = cold_pressure_estimate(window.target_hot_psi);
             for (float& each : psi)
                 each = between(each, floor_of_estimate(window.min_cold_psi), window.max_cold_psi);
@@ -280,7 +281,7 @@ struct Day {
 std::optional<LearnedColdPressures> learned_gain_cold_pressures(const PressureRecords& records,
                                                                 const KnownCar& car, std::string_view track,
                                                                 bool wet, float air_temp) {
-    if (car.game != GameKind::ACC && car.game != GameKind::AC) return std::nullopt;
+    if (!car.garage().learns_pressures) return std::nullopt;
     const Learning learning{records, car, track, wet};
     if (records.reference && learning.reference_has_converged()) {
         const LearnedColdPressures learned = learning.from_reference(air_temp);
@@ -307,7 +308,7 @@ PressureOutcome apply_baseline_pressures(ManagedSetup& setup, VariantKey key,
                                          const KnownCar& car, const Temperatures& temperatures) {
     const Day day{setup.variant(key), key, car, temperatures.air,
                   temperatures.track.value_or(temperatures.air.value_or(0))};
-    if (car.game == GameKind::LMU)
+    if (car.garage().is_fastest_on_lowest_psi)
         day.take_lmu_minimum();
     else if (learned)
         return day.take_learned(*learned);

@@ -9,15 +9,14 @@ namespace setups {
 namespace {
 
 using database::Database;
-using names::GameKind;
 
 std::optional<std::array<float, 2>> garage_range(SetupParameter parameter, const PassContext& context) {
     const KnownCar& car = context.car;
     if (car.ac_window && is_pressure_lever(parameter) && !context.variant.wet)
         return std::array{car.ac_window->min_cold_psi, car.ac_window->max_cold_psi};
     const auto range = car.range(lever(parameter).range);
-    const bool is_known = car.game == GameKind::ACC || car.game == GameKind::ACEvo
-                          || (car.game == GameKind::LMU && is_duct_lever(parameter));
+    const bool is_known =
+        car.garage().knows_ranges || (car.garage().tells_clicks && is_duct_lever(parameter));
     if (!is_known || !range || !range->max) return std::nullopt;
     return std::array{range->lowest().value_or(0), *range->highest()};
 }

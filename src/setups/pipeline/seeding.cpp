@@ -9,14 +9,12 @@
 namespace setups {
 namespace {
 
-using names::GameKind;
-
 // Early versions recorded a setup that no baseline had filled, and later ones for Le Mans Ultimate one that
 // was guessed for the class. No rule moves the fast rebound, so it tells a guess from the garage's own
 // clicks.
-void drop_default_snapshots(DrivenSetups& driven, const SetupValues& baseline, names::GameKind game) {
+void drop_default_snapshots(DrivenSetups& driven, const SetupValues& baseline, const Garage& garage) {
     const SetupValues untouched;
-    const bool knows_garage = game == GameKind::LMU && baseline.fast_rebound != untouched.fast_rebound;
+    const bool knows_garage = garage.tells_clicks && baseline.fast_rebound != untouched.fast_rebound;
     std::erase_if(driven, [&](const DrivenSetup* setup) {
         const SetupSnapshot& snapshot = setup->snapshot;
         const bool is_default = snapshot.toe == untouched.toe && snapshot.wheel_rate == untouched.wheel_rate
@@ -30,17 +28,17 @@ void drop_default_snapshots(DrivenSetups& driven, const SetupValues& baseline, n
     });
 }
 
-void drop_ac_evo_snapshots_before_limits(DrivenSetups& driven, const KnownCar& car) {
-    constexpr std::int64_t limits_since = 1'786'555'318;
-    if (car.game != GameKind::ACEvo || driven.empty()) return;
+void drop_snapshots_before_limits(DrivenSetups& driven, const KnownCar& car) {
+    const std::int64_t limits_since = car.garage().snapshots_hold_since;
+    if (limits_since == 0 || driven.empty()) return;
     const std::string track = driven.front()->snapshot.track;
     const auto dropped = std::erase_if(
-        driven, [](const DrivenSetup* setup) { return setup->snapshot.created_at <= limits_since; });
+        driven, [&](const DrivenSetup* setup) { return setup->snapshot.created_at <= limits_since; });
     if (dropped > 0)
         pipeline_log.info(
-            "[SETUP] CVX-6086: skipping {} {}/{} AC Evo snapshot(s) recorded before CVX-4314 stated physical "
+            "[SETUP] CVX-6086: skipping {} {}/{} {} snapshot(s) recorded before CVX-4314 stated physical "
             "limits",
-            dropped, car.name, track);
+            dropped, car.name, track, car.garage().label);
 }
 
 // In LMU a duct's value is a placeholder unless it came from the garage, and then the fingerprint lists it.
@@ -70,10 +68,10 @@ std::optional<Winner> ranked_winner(const DrivenSetups& driven, VariantKey varia
 bool is_duct(Slot slot) { return slot == Slot::brake_duct_front || slot == Slot::brake_duct_rear; }
 
 // None: that setting has no band.
-std::optional<std::int32_t> band_width(Slot slot, GameKind game) {
+std::optional<std::int32_t> band_width(Slot slot, const Garage& garage) {
     if (slot <= Slot::front_splitter) return 2;
-    if (is_duct(slot) || (game != GameKind::ACC && game != GameKind::ACEvo)) return std::nullopt;
-    if (slot == Slot::diff_preload) return game == GameKind::ACEvo ? 20 : 2;
+    if (is_duct(slot) || !garage.knows_ranges) return std::nullopt;
+    if (slot == Slot::diff_preload) return garage.preload.band;
     return slot == Slot::arb_front || slot == Slot::arb_rear || is_spring(slot) ? 2 : 4;
 }
 
@@ -88,7 +86,7 @@ struct Seeding {
 
     [[nodiscard]] bool can_give(const SetupSnapshot* source, Slot slot) const {
         if (!source || !click_at(*source, slot)) return false;
-        return car.game != GameKind::LMU || !is_duct(slot)
+        return !car.garage().tells_clicks || !is_duct(slot)
                || (car.range(slot) && brake_duct_value_listed(*source, slot));
     }
 
@@ -97,11 +95,11 @@ struct Seeding {
         for (std::size_t i = 0; i < (is_ride_height ? 2 : slots.count); ++i) {
             const Slot slot = slots.first + i;
             std::int32_t click = car.adopted(slot, *click_at(source, slot));
-            if (is_spring(slot) && car.game != GameKind::LMU)  // where each car has a scale of its own
+            if (is_spring(slot) && !car.garage().tells_clicks)  // where each car has a scale of its own
                 click = std::min(click, std::max(click_at(before, slot), stiffest_spring));
             set_click_at(setup.values, slot, click);
         }
-        if (car.game != GameKind::LMU) return;
+        if (!car.garage().tells_clicks) return;
         setup.values.front_duct_seeded |= slots.first == Slot::brake_duct_front;
         setup.values.rear_duct_seeded |= slots.first == Slot::brake_duct_rear;
     }
@@ -113,10 +111,11 @@ struct Seeding {
 
     // Only a comparison of lap times takes a setting far from its baseline.
     void build_band(Slot slot, bool is_ranked) const {
-        const auto width = band_width(slot, car.game);
+        const auto width = band_width(slot, car.garage());
         if (!width) return;
         const std::int32_t base = click_at(is_ranked ? setup.values : before, slot);
-        const std::int32_t floor = car.game == GameKind::ACC && slot > Slot::front_splitter ? 0 : INT32_MIN;
+        const std::int32_t floor =
+            car.garage().counting == Counting::clicks && slot > Slot::front_splitter ? 0 : INT32_MIN;
         hold_within(slot, {std::max(floor, saturating_difference(base, *width)),
                            std::max(floor, saturating_sum(base, *width))});
     }
@@ -135,7 +134,7 @@ struct Seeding {
 
     // Lap times are not compared by them.
     void take_bump_stops() const {
-        if (car.game != GameKind::ACC) return;
+        if (!car.garage().files_bump_stops) return;
         for (const Slot slot : {Slot::bump_stop_rate, Slot::bump_stop_window})
             if (can_give(current, slot)) take(*current, {slot, 4});
     }
@@ -172,15 +171,15 @@ void build_race_companion(ManagedSetup& setup, VariantKey variant, DrivenSetups 
                           const AcEvoSetup* evo_baseline) {
     setup.variant(variant).seed_bands.clear();
     setup.variant(variant).held_issues.clear();
-    drop_default_snapshots(driven, setup.values, car.game);
-    drop_ac_evo_snapshots_before_limits(driven, car);
+    drop_default_snapshots(driven, setup.values, car.garage());
+    drop_snapshots_before_limits(driven, car);
     const Seeding seeding{setup, variant, car, ranked_winner(driven, variant),
                           driven.empty() ? nullptr : &driven.front()->snapshot};
     std::vector<std::string> sources;
     for (std::size_t i = 0; i < ranked_levers.size(); ++i)
         sources.push_back(fmt::format("{}={}", ranked_levers[i].name, seeding.seed_lever(i)));
     seeding.take_bump_stops();
-    if (car.game == GameKind::ACEvo && evo_baseline) seeding.hold_near_evo_baseline(*evo_baseline);
+    if (evo_baseline) seeding.hold_near_evo_baseline(*evo_baseline);
     if (seeding.ranked && seeding.ranked->snapshot->brake_bias > 0)
         seeding.bands[Slot::brake_bias] = bias_band(seeding.ranked->snapshot->brake_bias, true);
 
@@ -204,8 +203,8 @@ void hold_bias_near_the_car(ManagedSetup& setup, VariantKey variant) {
 }
 
 const SetupSnapshot* best_pace_for_ducts(DrivenSetups driven, VariantKey variant, const KnownCar& car) {
-    drop_ac_evo_snapshots_before_limits(driven, car);
-    if (car.game == GameKind::LMU)
+    drop_snapshots_before_limits(driven, car);
+    if (car.garage().tells_clicks)
         std::erase_if(driven, [](const DrivenSetup* setup) {
             return !brake_duct_value_listed(setup->snapshot, Slot::brake_duct_front)
                    || !brake_duct_value_listed(setup->snapshot, Slot::brake_duct_rear);

@@ -7,53 +7,20 @@ namespace {
 
 constexpr int max_session_moves = 4;
 
-// Findings that rest on the same measurement have one vote between them.
-// clang-format off
-constexpr std::array<std::array<std::string_view, 4>, 17> families{{
-    {"pressure_too_high", "pressure_too_low"},
-    {"brake_ducts_too_open", "brake_ducts_too_restricted"},
-    {"brake_bias_overheat_front", "brake_bias_overheat_rear"},
-    {"front_locking", "rear_locking"},
-    {"understeer", "oversteer"},
-    {"low_speed_understeer", "low_speed_oversteer"},
-    {"high_speed_understeer", "high_speed_oversteer", "high_speed_oversteer_aero", "wing_trim"},
-    {"aero_imbalance_front", "aero_imbalance_rear"},
-    {"ride_height_too_low", "ride_height_too_high"},
-    {"front_arb_too_stiff", "front_arb_too_soft"},
-    {"rear_arb_too_stiff", "rear_arb_too_soft"},
-    {"wheel_rate_too_stiff", "wheel_rate_too_soft"},
-    {"dampers_too_stiff", "dampers_too_soft"},
-    {"overheating_front", "overheating_rear"},
-    {"camber_too_negative", "camber_not_negative_enough"},
-    {"toe_front_too_much_out", "toe_front_too_much_in"},
-    {"toe_rear_too_much_out", "toe_rear_too_much_in"},
-}};
-// clang-format on
-
-// By its first member. A bar has one vote, whoever asks for it.
+// A bar has one vote, whoever asks for it.
 std::string_view family_of(const Row& row) {
     if (row.moves(is_bar_lever)) return "bar";
-    for (const auto& family : families)
-        if (std::ranges::count(family, row.issue_type) > 0) return family.front();
-    return row.issue_type;
+    const auto* kind = database::setup_issue_kind(row.issue_type);
+    return kind && !kind->family.empty() ? kind->family : row.issue_type;
 }
 
-struct Diagnosis {
-    std::string_view band, verdict;
-};
-std::optional<Diagnosis> diagnosis_of(const Row& row) {
-    constexpr std::array<std::pair<std::string_view, Diagnosis>, 4> kinds{{
-        {"low_speed_understeer", {"low-speed", "understeer"}},
-        {"low_speed_oversteer", {"low-speed", "oversteer"}},
-        {"high_speed_understeer", {"high-speed", "understeer"}},
-        {"high_speed_oversteer", {"high-speed", "oversteer"}},
-    }};
+// None: it says nothing of the balance in slow or in fast corners.
+const database::SetupIssueKindRow* diagnosis_of(const Row& row) {
     if (!row.action || row.action->parameter == SetupParameter::FuelLoad
         || row.confidence < required_confidence)
-        return std::nullopt;
-    for (const auto& [type, diagnosis] : kinds)
-        if (type == row.issue_type) return diagnosis;
-    return std::nullopt;
+        return nullptr;
+    const auto* kind = database::setup_issue_kind(row.issue_type);
+    return kind && !kind->band.empty() ? kind : nullptr;
 }
 
 class Ballot {
@@ -89,7 +56,7 @@ public:
             return decision_.refuse(row, SkipReason::duplicate_in_batch);
         }
         result.kept.push_back(&row);
-        if (const auto diagnosis = diagnosis_of(row)) verdicts_.emplace(diagnosis->band, diagnosis->verdict);
+        if (const auto* diagnosis = diagnosis_of(row)) verdicts_.emplace(diagnosis->band, diagnosis->verdict);
         if (key)
             decision_.owners.push_back(fmt::format("{}<-{}#{} {} (session {}{})", lever(key->first).name,
                                                    row.label(), row.id(), direction_name(key->second),
@@ -111,7 +78,7 @@ private:
 
     std::optional<SkipReason> objection_to(const Row& row) {
         if (!row.action) return std::nullopt;
-        const auto diagnosis = diagnosis_of(row);
+        const auto* diagnosis = diagnosis_of(row);
         const auto newer = diagnosis ? verdicts_.find(diagnosis->band) : verdicts_.end();
         if (newer != verdicts_.end() && newer->second != diagnosis->verdict) {
             pipeline_log.info(

@@ -2,13 +2,13 @@
 
 #include "driving/readings/brake_temperatures.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "setups/garages/garage.h"
 #include "setups/rules/rules.h"
 
 namespace setups::rules {
 namespace {
 
 using names::CarClass;
-using names::GameKind;
 
 constexpr PerAxle<SetupDirection> bias_away_from{Decrease, Increase};
 
@@ -114,12 +114,13 @@ struct BrakeHeatRule::Axle {
         return std::ranges::any_of(window.laps.brake_peaks[index], [&](float lap) { return lap > bound; });
     }
     [[nodiscard]] std::optional<std::int32_t> lmu_last_click() const {
-        if (window.car.game != GameKind::LMU || !window.car.limits) return std::nullopt;
+        if (!garage_or_none(window.car.game).tells_clicks || !window.car.limits) return std::nullopt;
         const auto& range = (*window.car.limits)[BrakeDuctFront + index];
         return range ? range->max : std::nullopt;
     }
     [[nodiscard]] std::optional<DuctCaps> caps() const {
-        if (window.car.game == GameKind::ACC) return DuctCaps{4, 3};
+        const Garage& garage = garage_or_none(window.car.game);
+        if (garage.files_brake_ducts && !garage.tells_clicks) return DuctCaps{4, 3};
         const auto last = lmu_last_click();
         if (!last || duct < 0) return std::nullopt;
         return DuctCaps{rounded(static_cast<float>(*last) * 4 / 6),

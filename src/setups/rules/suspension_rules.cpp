@@ -1,3 +1,4 @@
+#include "setups/garages/garage.h"
 #include "setups/rules/rules.h"
 
 namespace setups::rules {
@@ -27,7 +28,7 @@ IssueList bottoming(const Window& window, std::size_t axle) {
             axle_words[axle], rate, some_or_none(kerbs));
         return {};
     }
-    const bool has_window = window.car.game == names::GameKind::ACC;
+    const bool has_window = garage_or_none(window.car.game).files_bump_stops;
     const bool refused = has_window && window.window_refused[axle];
     if (refused)
         setup_log.info(

@@ -1,4 +1,5 @@
 #include "setups/exporter/workbench.h"
+#include "setups/garages/garage.h"
 #include "setups/step/step_state.h"
 
 namespace setups {
@@ -62,7 +63,7 @@ void sync_electronics_at_session_end(StepState& state, const telemetry::Telemetr
         {.name = "electronics sync", .work = [=](Workbench& bench) {
              ManagedSetup& setup = bench.setup_of(seat);
              const auto garage =
-                 seat.game == names::GameKind::LMU ? bench.car_of(seat).lmu.garage_bias() : std::nullopt;
+                 garage_or_none(seat.game).tells_clicks ? bench.car_of(seat).lmu.garage_bias() : std::nullopt;
              const bool has_new_levels = !keeps_levels && sync_levels(setup, variant, live.levels);
              if (!sync_bias(setup, variant, garage ? garage->front : live.brake_bias) && !has_new_levels)
                  return;

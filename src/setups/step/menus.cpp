@@ -1,4 +1,5 @@
 #include "settings/settings.h"
+#include "setups/garages/garage.h"
 #include "setups/step/step_state.h"
 #include "telemetry/lmu/garage/race_garage.h"
 
@@ -11,7 +12,7 @@ void export_from_menus(StepState& state, const telemetry::MenuContext& menu) {
     if (state.menus.pair == std::pair(menu.car, menu.track)) return;
     const auto settings = state.parts.settings();
     const auto game = names::game_id_from_str(settings->telemetry.selected_game);
-    if (!game || !names::is_setup_export_game(*game) || !settings->setup_engineer.auto_apply_enabled
+    if (!game || !garage_of(*game) || !settings->setup_engineer.auto_apply_enabled
         || settings->telemetry.spectator_mode)
         return;
     state.menus.pair = {menu.car, menu.track};

@@ -4,6 +4,7 @@
 #include "database/setups/tyre_pressures.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "setups/cars/pressure_limits.h"
+#include "setups/garages/garage.h"
 #include "setups/or_zero.h"
 #include "setups/step/step_state.h"
 
@@ -12,7 +13,6 @@
 namespace setups {
 namespace {
 
-using names::GameKind;
 using telemetry::FrameTick;
 using telemetry::TelemetryData;
 
@@ -20,13 +20,13 @@ bool are_all_told(const PerWheel<float>& cold) {
     return std::ranges::all_of(cold, [](float psi) { return psi > 10 && std::isfinite(psi); });
 }
 
-// AC does not tell them.
+// Where the game does not tell them, they are those of the file that the driver has loaded.
 std::optional<PerWheel<float>> cold_pressures(const Seated& car, const TelemetryData& frame) {
     if (const auto told = or_zero(frame.cold_tyre_pressure.if_told()); are_all_told(told)) return told;
     const ManagedSetup& stored = car.prepared->setup;
     const PerWheel<float>& cold = stored.variant(variant_of(frame)).tyre_pressures_psi;
-    return car.seat.game == GameKind::AC && stored.values.filled && are_all_told(cold) ? std::optional(cold)
-                                                                                       : std::nullopt;
+    const bool is_loaded = garage_or_none(car.seat.game).shows_file == ShowsFile::by_hot_pressures;
+    return is_loaded && stored.values.filled && are_all_told(cold) ? std::optional(cold) : std::nullopt;
 }
 
 bool tyres_are_warm(const TelemetryData& frame) {
@@ -39,8 +39,8 @@ bool tyres_are_warm(const TelemetryData& frame) {
 void remind_to_load_the_setup(StepState& state, const TelemetryData& frame, const PerWheel<float>& cold) {
     const Seat& seat = state.car->seat;
     const PerWheel<float> hot = or_zero(frame.tyre_pressure.if_told());
-    if (seat.game != GameKind::AC || frame.session.counts_laps() || state.session.announced_files.empty()
-        || !hot_pressures_below_exported(hot, cold)
+    if (garage_or_none(seat.game).shows_file != ShowsFile::by_hot_pressures || frame.session.counts_laps()
+        || state.session.announced_files.empty() || !hot_pressures_below_exported(hot, cold)
         || std::exchange(state.session.pressures.has_reminded, true))
         return;
     state.session.lines.hold({.line = engineers_line("session.setup_ready_pits", coaching::Priority::high,

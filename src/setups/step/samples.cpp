@@ -1,5 +1,6 @@
 #include "driving/coaching_state.h"
 #include "driving/readings/tyre_temperatures.h"
+#include "setups/garages/garage.h"
 #include "setups/or_zero.h"
 #include "setups/step/step_state.h"
 
@@ -60,10 +61,8 @@ void read_analyses(SetupMetrics& sample, const driving::DrivingSnapshot& driving
 PerAxle<std::int32_t> ducts_of(const PreparedCar& car) {
     const SetupValues& values = car.setup.values;
     const auto known = [&](bool is_seeded, std::int32_t clicks) {
-        return names::is_setup_export_game(car.seat.game)
-                       && (is_seeded || car.seat.game != names::GameKind::LMU)
-                   ? clicks
-                   : -1;
+        const Garage* garage = garage_of(car.seat.game);
+        return garage && (is_seeded || !garage->tells_clicks) ? clicks : -1;
     };
     return {known(values.front_duct_seeded, values.brake_duct_front),
             known(values.rear_duct_seeded, values.brake_duct_rear)};

@@ -3,6 +3,7 @@
 #include "driving/live_rows.h"
 #include "settings/settings.h"
 #include "setups/formats/setup_file.h"
+#include "setups/garages/garage.h"
 #include "setups/step/step_state.h"
 
 #include <algorithm>
@@ -16,7 +17,7 @@ using coaching::Trigger;
 using telemetry::FrameTick;
 
 bool gets_files(const StepState& state) {
-    return names::is_setup_export_game(state.car->seat.game) && !state.session.gets_no_file;
+    return garage_of(state.car->seat.game) && !state.session.gets_no_file;
 }
 
 void want_export(StepState& state, bool is_session_change) {

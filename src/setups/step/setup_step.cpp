@@ -7,6 +7,7 @@
 #include "settings/settings.h"
 #include "setups/exporter/history_seed.h"
 #include "setups/exporter/workbench.h"
+#include "setups/garages/garage.h"
 #include "setups/step/step_state.h"
 
 namespace setups {
@@ -73,7 +74,9 @@ void take_over_what_was_prepared(StepState& state) {
 
 void offer_bump_stop_window(StepState& state) {
     Seated& car = *state.car;
-    if (car.seat.game != names::GameKind::ACC || !car.prepared || !car.prepared->setup.values.filled) return;
+    if (!garage_or_none(car.seat.game).files_bump_stops || !car.prepared
+        || !car.prepared->setup.values.filled)
+        return;
     const bool is_loaded = state.parts.exporter.last_export()->confirmation_lap.has_value();
     car.collector.bump_stops.offer(
         evidence::bump_stop_window_of(car.seat.car, car.prepared->setup.values.bump_stop_range_mm, is_loaded),
@@ -116,8 +119,8 @@ SessionWatch::News watch_session(StepState& state, const FrameTick& tick) {
 
 void count_tyre_sets(StepState& state, const TelemetryData& frame, bool new_session) {
     const Seat& seat = state.car->seat;
-    const auto raise =
-        seat.game == names::GameKind::ACC ? state.car->tyre_sets.step(frame, new_session) : std::nullopt;
+    const auto raise = garage_or_none(seat.game).has_tyre_sets ? state.car->tyre_sets.step(frame, new_session)
+                                                               : std::nullopt;
     if (!raise) return;
     post_setup_change(state.parts.exporter, seat, [raise = *raise](ManagedSetup& setup) {
         const std::uint32_t index = raise.applied_to(setup.tyre_set);

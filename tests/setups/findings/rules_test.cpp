@@ -511,6 +511,10 @@ TEST(EachRule, is_worded_whole_in_every_language) {
     for (const auto& [language, catalog] : catalogs) {
         Texts texts(1, {{language, catalog}});  // no English to fall back on
         texts.set_language(language);
+        for (const database::SetupIssueKindRow& kind : database::setup_issue_kinds) {
+            const std::string title = fmt::format("setup.issue.{}", kind.name);
+            EXPECT_NE(texts.translate(title), title);
+        }
         for (const SessionKind session : {SessionKind::practice, SessionKind::race}) {
             for (const Case& each : cases()) word_all(texts, session, each.change);
             word_all(texts, session, [](D& d) {
