@@ -178,14 +178,6 @@ Phrase follow_up_lines(const BoothItem& item, const FieldLooks& looks, settings:
                   {{"car", name}, {"position", english_ordinal_words(car->race_position)}});
 }
 
-bool is_an_opinion(std::string_view line) {
-    constexpr std::array others{
-        "I ",        "I'",        "We'll",           "Let's",   "Hope",     "Good luck",  "Fingers crossed",
-        "Well done", "Thanks",    "Congratulations", "No word", "Hats off", "Take a bow", "Stay out",
-        "Keep",      "Watch for", "Here we go",      "?"};
-    return std::ranges::none_of(others, [&](const char* words) { return line.find(words) != line.npos; });
-}
-
 bool analyst_may_answer(const BoothMemory& memory, const BoothItem& item, settings::BanterLevel banter) {
     if (std::holds_alternative<Replay>(item) || !memory.last_analyst_turn) return true;
     const std::int64_t spacing = banter == settings::BanterLevel::low      ? 30'000

@@ -16,8 +16,6 @@ namespace commentary {
                                      settings::CarNaming naming);
 
 inline constexpr std::string_view agreement = "follow_up";  // the key of such a phrase
-// Nobody says "exactly right" to a wish, a promise or a question.
-[[nodiscard]] bool is_an_opinion(std::string_view line);
 
 // How much the two talk to each other
 [[nodiscard]] bool analyst_may_answer(const BoothMemory& memory, const BoothItem& item,

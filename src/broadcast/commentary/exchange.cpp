@@ -79,18 +79,18 @@ ExchangeResult Exchange::run(const BoothItem& asked) {
 
     ExchangeResult result;
     const auto phrase = lead_phrase(item);
-    auto text = phrase ? memory.picker.pick_fresh_line(*phrase) : std::nullopt;
-    if (!text) {
+    auto line = phrase ? memory.picker.pick_fresh_line(*phrase) : std::nullopt;
+    if (!line) {
         result.lead = {TurnOutcome::Status::no_line, "No booth line for this job"};
         return result;
     }
     result.lead =
-        speak_booth_line(line_about(item, *std::move(text), Speaker::lead, delivery_of(item)), result);
+        speak_booth_line(line_about(item, std::move(line->text), Speaker::lead, delivery_of(item)), result);
     if (result.lead.status != TurnOutcome::Status::spoken) return result;
     const auto reply = commentary_reply_lines(memory, item, newest_looks(), knows.naming);
     remember(item);
     if (const auto answer = reply ? analysts_answer(item, *reply, result) : std::nullopt)
-        lead_has_the_last_word(item, *answer, result);
+        lead_has_the_last_word(item, answer->is_opinion, result);
     return result;
 }
 
@@ -117,15 +117,15 @@ ExchangeResult Exchange::speak_colour_line(const Discussion& talk) const {
 }
 
 // None: he was not heard.
-std::optional<std::string> Exchange::analysts_answer(const BoothItem& item, const Phrase& reply,
-                                                     ExchangeResult& result) {
+std::optional<Line> Exchange::analysts_answer(const BoothItem& item, const Phrase& reply,
+                                              ExchangeResult& result) {
     using enum TurnOutcome::Status;
     if (!analyst_can_speak || !analyst_may_answer(memory, item, banter)) return std::nullopt;
-    const auto text = memory.picker.pick_fresh_line(reply);
-    if (!text || !may_continue(false)) return std::nullopt;
+    auto line = memory.picker.pick_fresh_line(reply);
+    if (!line || !may_continue(false)) return std::nullopt;
     const milliseconds before = result.delivery;
     const TurnOutcome answer =
-        speak_booth_line(line_about(item, *text, Speaker::analyst, delivery_after(item)), result);
+        speak_booth_line(line_about(item, line->text, Speaker::analyst, delivery_after(item)), result);
     result.analyst_delivery = result.delivery - before;
     if (!std::holds_alternative<Replay>(item) && answer.status != skipped)
         memory.last_analyst_turn = item_event_time(item);
@@ -135,19 +135,18 @@ std::optional<std::string> Exchange::analysts_answer(const BoothItem& item, cons
     } else if (answer.status == skipped) {
         booth_log.info("[COMMENTARY] analyst turn skipped: {}", answer.text);
     }
-    return answer.status == spoken ? text : std::nullopt;
+    return answer.status == spoken ? std::move(line) : std::nullopt;
 }
 
-void Exchange::lead_has_the_last_word(const BoothItem& item, std::string_view answer,
-                                      ExchangeResult& result) {
+void Exchange::lead_has_the_last_word(const BoothItem& item, bool may_agree, ExchangeResult& result) {
     if (!lead_has_last_word(memory, item, banter)) return;
     const Phrase phrase = follow_up_lines(item, newest_looks(), knows.naming);
-    if (phrase.key == agreement && !is_an_opinion(answer)) return;
-    auto text = memory.picker.pick_fresh_line(phrase);
-    if (!text || !may_continue(true)) return;
+    if (phrase.key == agreement && !may_agree) return;
+    auto line = memory.picker.pick_fresh_line(phrase);
+    if (!line || !may_continue(true)) return;
     memory.turns_without_follow_up = 0;
-    const TurnOutcome word =
-        speak_booth_line(line_about(item, *std::move(text), Speaker::lead, delivery_after(item)), result);
+    const TurnOutcome word = speak_booth_line(
+        line_about(item, std::move(line->text), Speaker::lead, delivery_after(item)), result);
     if (word.status == TurnOutcome::Status::voice_failed)
         booth_log.warning("[COMMENTARY] lead follow-up voice failed: {}", word.text);
 }

@@ -59,9 +59,9 @@ struct Exchange {
 private:
     [[nodiscard]] ExchangeResult speak_colour_line(const Discussion& talk) const;
     [[nodiscard]] std::optional<Phrase> lead_phrase(const BoothItem& item) const;
-    [[nodiscard]] std::optional<std::string> analysts_answer(const BoothItem& item, const Phrase& reply,
-                                                             ExchangeResult& result);
-    void lead_has_the_last_word(const BoothItem& item, std::string_view answer, ExchangeResult& result);
+    [[nodiscard]] std::optional<Line> analysts_answer(const BoothItem& item, const Phrase& reply,
+                                                      ExchangeResult& result);
+    void lead_has_the_last_word(const BoothItem& item, bool may_agree, ExchangeResult& result);
     [[nodiscard]] TurnOutcome speak_booth_line(const BoothLine& line, ExchangeResult& result) const;
     void remember(const BoothItem& item);
 };

@@ -90,8 +90,8 @@ struct Garage {
     bool changes_baseline = false;    // a file is the baseline, moved by what the setup differs from it
     bool files_pit_strategy = false;  // a file names the stops of a race
     bool has_fixed_setups = false;    // sessions in which the driver can load none
-    bool is_silent_before_race =
-        false;  // it sends nothing from the race's garage: the file has to lie there by then
+    // It sends nothing from the race's garage: the file has to lie there by then.
+    bool is_silent_before_race = false;
     bool had_early_names = false;  // of our files, in any letter case: "corvex_race_wet"
     PreloadMoves preload = {};
     std::int64_t snapshots_hold_since = 0;  // older ones were recorded without the car's limits

@@ -112,11 +112,21 @@ TEST_F(Analyst, adds_a_fact_only_from_a_newer_look) {
 }
 
 TEST_F(Analyst, is_told_that_he_is_right_only_when_he_can_be) {
-    for (const char* line : {"I can't wait to see how this unfolds.", "Who can stop DriverC?",
-                             "Good luck to them.", "We'll keep an eye on DriverC."})
-        EXPECT_FALSE(is_an_opinion(line)) << line;
-    for (const char* line : {"Steady laps win races.", "What a race that was."})
-        EXPECT_TRUE(is_an_opinion(line)) << line;
+    const auto answers = [&](std::string_view pool) {
+        std::map<std::string, bool> are_opinions;
+        for (int i = 0; i < 200; ++i) {
+            const Line line = *memory.picker.pick_fresh_line(
+                {.key = pool, .pools = {pool}, .values = {{"driver", "Hope"}}});
+            are_opinions[line.text] = line.is_opinion;
+        }
+        return are_opinions;
+    };
+    const auto to_a_start = answers("race_start_reply");
+    EXPECT_FALSE(to_a_start.at("I can't wait to see how this unfolds."));
+    EXPECT_TRUE(to_a_start.at("The first few corners are always tense."));
+    const auto to_a_pass = answers("overtake_reply");
+    EXPECT_FALSE(to_a_pass.at("Who's next for Hope?"));
+    EXPECT_TRUE(to_a_pass.at("Lovely move from Hope.")) << "a name is no wish";
 }
 
 TEST_F(Analyst, is_as_talkative_as_asked) {

@@ -9,7 +9,8 @@ namespace commentary {
 
 // Whether the line was made of one of the pool's; another sentence may follow.
 [[nodiscard]] inline bool is_from(const Pools& pools, std::string_view pool, std::string_view line) {
-    return std::ranges::any_of(pools.lines(pool), [&](std::string_view pattern) {
+    return std::ranges::any_of(pools.lines(pool), [&](const Line& each) {
+        std::string_view pattern = each.text;
         std::size_t at = 0;
         for (bool is_start = true; !pattern.empty(); is_start = false) {
             const std::string_view text = pattern.substr(0, pattern.find('{'));

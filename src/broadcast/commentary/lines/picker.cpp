@@ -33,9 +33,13 @@ std::string filled(std::string_view line, const NamedValues& values) {
 }
 
 // `tail` chooses one of that many sentences.
-std::string line_at(const Pools& pools, const Phrase& phrase, std::size_t index,
-                    const std::function<std::size_t(std::size_t)>& tail) {
-    std::string line;
+Line line_at(const Pools& pools, const Phrase& phrase, std::size_t index,
+             const std::function<std::size_t(std::size_t)>& tail) {
+    Line line;
+    const auto follow_with = [&](const Line& more) {
+        line.text += " " + more.text;
+        line.is_opinion &= more.is_opinion;
+    };
     std::size_t rest = index;
     for (const std::string_view pool : phrase.pools) {
         const auto& lines = pools.lines(pool);
@@ -46,12 +50,12 @@ std::string line_at(const Pools& pools, const Phrase& phrase, std::size_t index,
         rest -= lines.size();
     }
     if (const auto& second = pools.lines(phrase.second); !second.empty())
-        line += " " + second[index % second.size()];
+        follow_with(second[index % second.size()]);
     if (!phrase.tails_on_every_other_line || index % 2 == 0)
         for (const std::string_view pool : phrase.tails)
-            if (const auto& lines = pools.lines(pool); !lines.empty())
-                line += " " + lines[tail(lines.size())];
-    return filled(line, phrase.values);
+            if (const auto& lines = pools.lines(pool); !lines.empty()) follow_with(lines[tail(lines.size())]);
+    line.text = filled(line.text, phrase.values);
+    return line;
 }
 
 }
@@ -59,11 +63,11 @@ std::string line_at(const Pools& pools, const Phrase& phrase, std::size_t index,
 std::vector<std::string> all_lines(const Pools& pools, const Phrase& phrase) {
     std::vector<std::string> lines;
     for (std::size_t i = 0; i < count_lines(pools, phrase); ++i)
-        lines.push_back(line_at(pools, phrase, i, [&](std::size_t count) { return i / 2 % count; }));
+        lines.push_back(line_at(pools, phrase, i, [&](std::size_t count) { return i / 2 % count; }).text);
     return lines;
 }
 
-std::optional<std::string> LinePicker::pick_fresh_line(const Phrase& phrase) {
+std::optional<Line> LinePicker::pick_fresh_line(const Phrase& phrase) {
     const std::size_t count = count_lines(*pools_, phrase);
     if (count == 0) return {};
     auto& recent = recent_[phrase.key];

@@ -16,7 +16,7 @@ class LinePicker {
 public:
     LinePicker(const Pools& pools, std::uint64_t seed) : pools_(&pools), chance_(seed) {}
 
-    [[nodiscard]] std::optional<std::string> pick_fresh_line(const Phrase& phrase);
+    [[nodiscard]] std::optional<Line> pick_fresh_line(const Phrase& phrase);
 
 private:
     const Pools* pools_;
