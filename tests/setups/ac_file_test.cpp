@@ -1,5 +1,6 @@
 #include "setups/formats/ac_file.h"
 
+#include "has_pattern.h"
 #include "setups/cars/brake_bias.h"
 #include "setups/cars/pressure_limits.h"
 #include "setups/drivers_folders.h"
@@ -70,7 +71,7 @@ TEST_F(AcExport, ANewFileHasWholeNumbersAndNeitherToeNorTyres) {
     EXPECT_THAT(text, StartsWith("[CAR]\nMODEL=mod[ABS]\n\n"));
     EXPECT_THAT(text, HasSubstr("[PRESSURE_LR]\nVALUE=26\n"));
     EXPECT_THAT(text, HasSubstr("[TRACTION_CONTROL]\nVALUE=4\n"));
-    EXPECT_THAT(text, Not(testing::ContainsRegex("TOE|TYRES|BIAS|\\.")));
+    EXPECT_THAT(text, Not(HasPattern("TOE|TYRES|BIAS|\\.")));
     setup.values.filled = false;
     EXPECT_THAT(exported_text(), StartsWith("AC auto-export failed: NO_BASELINE:"));
 }

@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "has_pattern.h"
 #include "setups/cars/brake_bias.h"
 #include "setups/drivers_folders.h"
 
@@ -83,7 +84,7 @@ TEST_F(AccExport, WhatWeDoNotManageIsTheDriversOwn) {
     EXPECT_THAT(text, HasSubstr("\"pitStrategy\": [],\n      \"fuelPerLap\": 3.0\n"));
     EXPECT_THAT(text, HasSubstr("\"telemetryLaps\": 10"));
     EXPECT_THAT(text, HasSubstr("\"rodLength\": [\n        0.0,"));
-    EXPECT_THAT(text, Not(testing::ContainsRegex("unknownKey|comment")));
+    EXPECT_THAT(text, Not(HasPattern("unknownKey|comment")));
     EXPECT_EQ(text_of(folder() / "mine.json"), own_file);
 }
 

@@ -1,6 +1,7 @@
 #include "setups/formats/lmu_file.h"
 
 #include "base/text.h"
+#include "has_pattern.h"
 #include "setups/cars/brake_bias.h"
 #include "setups/cars/brake_ducts.h"
 #include "setups/cars/pressure_limits.h"
@@ -69,7 +70,7 @@ TEST_F(LmuExport, EveryClickIsOneThatTheGarageHas) {
           "RWSetting=4", "DiffPreloadSetting=20", "BrakeDuctSetting=3", "VirtualEnergySetting=93",
           "RearAntiSwaySetting=4", "Notes=\"\"", "TCPowerCutMapSetting=4"})
         EXPECT_THAT(text, HasSubstr("\n" + line + "\n"));
-    EXPECT_THAT(text, Not(testing::ContainsRegex("SteerLockSetting|Lost|Gear1Setting")));
+    EXPECT_THAT(text, Not(HasPattern("SteerLockSetting|Lost|Gear1Setting")));
     const SectionedSetup file = parse_lmu_setup_sections(text).value();
     for (const auto& [wheel, click] :
          {std::pair{"FRONTLEFT", 47}, {"FRONTRIGHT", 47}, {"REARLEFT", 44}, {"REARRIGHT", 44}})

@@ -1,3 +1,4 @@
+#include "has_pattern.h"
 #include "setups/pipeline/race_fuel.h"
 #include "setups/step/change_lines.h"
 #include "setups/step/dial_in_lines.h"
@@ -133,7 +134,7 @@ TEST(ChangeLines, every_lever_has_its_words_in_every_language) {
             names.insert(spoken_lever(texts, parameter));
             const auto line = describe_setup_change({{{parameter, 1, 2}}}, {}, i % 2 == 0, texts).value();
             EXPECT_THAT(texts.translate(line.key, line.values),
-                        testing::Not(testing::ContainsRegex("[{}]|setup\\.[a-z]")));
+                        testing::Not(HasPattern("[{}]|setup\\.[a-z]")));
         }
         EXPECT_EQ(names.size(), 36) << language << ": only the two wheels' toe is one";
     }

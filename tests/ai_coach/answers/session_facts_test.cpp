@@ -7,6 +7,7 @@
 #include "database/corners/corner_performance.h"
 #include "database/setups/issues.h"
 #include "driving/driven_step.h"
+#include "has_pattern.h"
 #include "telemetry/game_connection.h"
 
 #include <gmock/gmock.h>
@@ -61,7 +62,7 @@ TEST_F(SessionFacts, the_last_lap_is_not_the_one_that_is_being_driven) {
     EXPECT_FLOAT_EQ(session.personal_best, 90.03F);
     EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:30.6"), HasSubstr("0.42s")));
     EXPECT_THAT(answer({fuel}), AllOf(HasSubstr("41.2"), HasSubstr("16")));
-    EXPECT_THAT(session.time_of_day, testing::MatchesRegex("[01][0-9]:[0-5][0-9] [AP]M"));
+    EXPECT_THAT(session.time_of_day, HasPattern("^[01][0-9]:[0-5][0-9] [AP]M$"));
 }
 
 TEST_F(SessionFacts, a_share_of_the_tank_is_told_in_laps) {

@@ -8,7 +8,7 @@
 namespace {
 
 TEST(Installs, le_mans_ultimate_is_found_without_steam) {
-    const std::filesystem::path home = platform::home_folder();
+    const std::filesystem::path home = platform::home_folder().value();
     EXPECT_EQ(performance::find_lmu_game_folder(home), std::nullopt);
     for (const char* place : {"C:\\Program Files\\Le Mans Ultimate",
                               "C:\\Program Files\\Steam\\steamapps\\common\\Le Mans Ultimate"}) {

@@ -1,4 +1,5 @@
 #include "database/setups/issues.h"
+#include "has_pattern.h"
 #include "setups/findings/drive_of_samples.h"
 #include "setups/issues/filters.h"
 
@@ -505,7 +506,7 @@ TEST(EachRule, is_worded_whole_in_every_language) {
         for (const SetupIssue& issue : issues) {
             kinds.insert(issue.kind);
             EXPECT_THAT(issue.description + issue.recommendation,
-                        testing::Not(testing::ContainsRegex("[{}]|setup\\.[a-z]")));
+                        testing::Not(HasPattern("[{}]|setup\\.[a-z]")));
         }
     };
     for (const auto& [language, catalog] : catalogs) {
