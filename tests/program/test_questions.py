@@ -32,15 +32,20 @@ class Microphone:
 
     def __init__(self, of_sound_server):
         self.pipe = pathlib.Path(tempfile.mkdtemp()) / "microphone"
+        if WINDOWS:
+            return self.prepare(SILENCE)
         if not of_sound_server:
             os.mkfifo(self.pipe)
         self.phrase, self.written, self.is_open = 0, 0, False
         self.pause = 400 / 16_000 if of_sound_server else 0
         threading.Thread(target=self._feed, daemon=True).start()
 
+    @staticmethod
+    def _tone(n):
+        return array.array("f", (0.5 * math.sin(2 * math.pi * 440 * n * i / 16_000) for i in range(400))).tobytes()
+
     def _feed(self):
-        tones = [array.array("f", (0.5 * math.sin(2 * math.pi * 440 * n * i / 16_000) for i in range(400))).tobytes()
-                 for n in range(9)]
+        tones = [self._tone(n) for n in range(9)]
         while True:
             with contextlib.suppress(OSError), open(os.open(self.pipe, os.O_WRONLY), "wb", 0) as pipe:
                 fcntl.fcntl(pipe, fcntl.F_SETPIPE_SZ, 4096)
@@ -51,7 +56,14 @@ class Microphone:
             self.is_open = False
             time.sleep(0.05)
 
+    def prepare(self, phrase):
+        """Under Wine no pipe can be read: it is a file, in which the program stands somewhere."""
+        if WINDOWS:
+            self.pipe.write_bytes(self._tone(phrase) * 40 * 60 * 30)  # longer than any test
+
     def say(self, phrase, seconds):
+        if WINDOWS:
+            return time.sleep(seconds)
         self.phrase, until = phrase, self.written + seconds * SECOND
         wait_until(lambda: self.written >= until, 60, "a listener")
 
@@ -106,6 +118,7 @@ class Listening(Speaking):
             subprocess.run(["xdotool", "keyup", "F9"], check=True)
 
     def radio(self, phrase):
+        self.microphone.prepare(phrase)
         with self.logging("Voice command recognized from PTT"), self.holding_f9():
             self.microphone.say(phrase, 1.5)
         self.microphone.say(0, 0.5)

@@ -1,4 +1,5 @@
-"""A user whose name no single code page has, so that every folder of his has it too. `./test windows` runs it."""
+"""A user whose name no single code page has, so that every folder of his has it too, and whose documents lie in OneDrive.
+`./test windows` runs it."""
 import os
 import tempfile
 import unittest
@@ -17,13 +18,15 @@ class Names(unittest.TestCase):
         self.addCleanup(lambda: os.environ.pop("USER") if before is None else os.environ.update(USER=before))
         import under_wine
         data = tempfile.mkdtemp()
+        under_wine.run("reg", "add", r"HKCU\Software\Microsoft\Windows\CurrentVersion\Explorer\User Shell Folders", "/v",
+                       "Personal", "/t", "REG_EXPAND_SZ", "/d", r"%USERPROFILE%\OneDrive\Dokumente", "/f")
 
         with Program(data=data) as program:
             program.skip_first_start()
             program.command("update_config", updates={"audio": {"input_device": NAME}})
             with drive("acc", "--kind", "practice", "--laps", "3", named=ACC) as game:
                 tell(game, "box")
-                setups = under_wine.user_folder() / "Documents/Assetto Corsa Competizione/Setups"
+                setups = under_wine.user_folder() / "OneDrive/Dokumente/Assetto Corsa Competizione/Setups"
                 file = wait_until(lambda: next(setups.rglob("Corvex Practice Dry*.json"), None), 120, "the setup")
                 self.assertEqual(wait_until(lambda: program.command("get_garage_setup"), what="its name"), file.stem)
                 tell(game, "go")

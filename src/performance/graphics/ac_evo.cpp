@@ -149,10 +149,9 @@ std::optional<Path> newest_log(const Path& folder) {
 }
 
 Result<GraphicsSettings> read_ac_evo_graphics(const GameFiles& games) {
-    const auto profile =
-        platform::simulator_folder(games.home, names::GameKind::ACEvo, platform::KnownFolder::profile);
-    const auto folder =
-        profile ? platform::find_path(*profile, {"Saved Games", "ACE", "Logs"}) : std::nullopt;
+    const auto saved_games =
+        platform::simulator_folder(games.home, names::GameKind::ACEvo, platform::KnownFolder::saved_games);
+    const auto folder = saved_games ? platform::find_path(*saved_games, {"ACE", "Logs"}) : std::nullopt;
     if (std::error_code ignored; !folder || !std::filesystem::is_directory(*folder, ignored))
         return config_not_found(
             R"(AC Evo logs directory not found at %USERPROFILE%\Saved Games\ACE\Logs. Launch AC Evo at least once.)");
