@@ -1,7 +1,9 @@
 """A driver's evening in a game, at that game's own pace: practice in two runs, qualifying, a race, and the next day.
 Writes every spoken line with its moment and the truth at that moment, and how overlays and pages look.
 
-    ./test --benchmark evening       GAME=iracing FOLDER=/tmp/evening_in_iracing"""
+    ./test --benchmark evening       GAME=iracing FOLDER=/tmp/evening_in_iracing
+
+With PRESET=windows in place of release it is an evening under Wine, where the overlays' pictures stay empty."""
 import contextlib
 import itertools
 import json
