@@ -152,7 +152,11 @@ def main(rooms):
         sys.exit("0 passed, 1 failed")
     programs = ("corvex_lumora", "updating-program", "simulator", "read-frames", "write-voice", "stand-in-web-view",
                 "benchmark_heard")
-    targets = [f"test_{room}" for room in under_wine] + (list(programs) if whole_program_on_windows else [])
+    targets = [f"test_{room}" for room in under_wine]
+    if whole_program_on_windows:
+        targets += programs
+    elif set(under_wine) & set(ON_A_SCREEN):
+        targets.append("stand-in-web-view")
     if targets and shell("tools/build", "windows", *targets).returncode != 0:
         sys.exit("0 passed, 1 failed")
     built = time.monotonic()
