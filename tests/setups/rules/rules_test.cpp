@@ -1,6 +1,6 @@
 #include "database/setups/issues.h"
 #include "has_pattern.h"
-#include "setups/findings/drive_of_samples.h"
+#include "setups/drive_of_samples.h"
 #include "setups/issues/filters.h"
 
 #include <gmock/gmock.h>
