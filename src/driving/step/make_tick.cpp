@@ -57,8 +57,8 @@ float lap_time_of(const telemetry::OpponentData& car, const Tick& tick) {
 std::optional<PlaceInRace> leader_of(const Tick& tick, const std::optional<PlaceInRace>& seen_on_road) {
     const telemetry::SessionContext& session = tick.frame.session;
     // There everybody ends a race by time when he next comes to the line, wherever the leader is.
-    const bool ends_with_clock = tick.game == names::GameKind::AC && !(session.total_race_laps > 0)
-                                 && session.laps_after_zero == 0;
+    const bool ends_with_clock =
+        tick.game == names::GameKind::AC && !(session.total_race_laps > 0) && session.laps_after_zero == 0;
     if (tick.standings.player_position == 1 || ends_with_clock)
         return PlaceInRace{tick.frame.opponents.player_lap.value_or(tick.frame.lap_number),
                            lap_fraction(tick.frame, tick.pace)};
@@ -120,7 +120,8 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
         state.session.position_since = tick.now;
     tick.place_held_s = tick.now - state.session.position_since;
     tick.fuel_per_lap = state.track.fuel.shown_per_lap();
-    tick.laps_to_go = state.session.race_end.laps_to_go(frame, tick.pace, leader_of(tick, state.session.leader.step(frame, tick.now)));
+    tick.laps_to_go = state.session.race_end.laps_to_go(
+        frame, tick.pace, leader_of(tick, state.session.leader.step(frame, tick.now)));
     tick.is_time_up = state.session.race_end.is_time_up();
     tick.may_last_longer = state.session.race_end.may_last_longer();
     if (tick.laps_to_go)

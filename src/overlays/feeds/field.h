@@ -31,8 +31,8 @@ struct Field {
                              const telemetry::SessionOpponents& standings, bool spectator,
                              const std::vector<Car>& finished);
 
-// Him among those who are home, also if he has left and come back, or a team-mate has taken over his car. Games
-// give the id of who has left to the next who joins.
+// Him among those who are home, also if he has left and come back, or a team-mate has taken over his car.
+// Games give the id of who has left to the next who joins.
 [[nodiscard]] const Car* find_home(const std::vector<Car>& finished, const Car& car);
 
 [[nodiscard]] constexpr bool is_plausible_lap_time_ms(std::int32_t ms) { return ms >= 1 && ms <= 1'200'000; }
