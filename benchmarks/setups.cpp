@@ -80,11 +80,11 @@ BENCHMARK_CAPTURE(load_table, raceroom, GameKind::RaceRoom)->Iterations(3)->Unit
 BENCHMARK_CAPTURE(load_table, lmu, GameKind::LMU)->Iterations(3)->Unit(benchmark::kMillisecond);
 
 // What the loop asks
-static void baseline_tc(benchmark::State& state) {
+static void baseline_fuel(benchmark::State& state) {
     const Baselines table = load_baselines(GameKind::ACC);
-    for (auto _ : state) benchmark::DoNotOptimize(baseline_tc_level(table, "porsche_992_gt3_r", "Spa"));
+    for (auto _ : state) benchmark::DoNotOptimize(baseline_fuel_per_lap(table, "porsche_992_gt3_r", "Spa"));
 }
-BENCHMARK(baseline_tc)->Iterations(100'000);
+BENCHMARK(baseline_fuel)->Iterations(100'000);
 
 static void car_limits(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(param_range_for_car(GameKind::ACC, "porsche_992_gt3_r"));

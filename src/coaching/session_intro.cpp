@@ -16,8 +16,8 @@ constexpr std::string_view level_1[] = {"sector_feedback", "brake_analysis", "ti
 constexpr std::string_view level_2[] = {"level2_trail_braking", "level2_throttle", "level2_steering",
                                         "level2_coasting",      "level2_gears",    "level2_track_limits"};
 constexpr std::string_view level_3[] = {"level3_entry", "level3_apex", "level3_exit"};
-constexpr std::string_view level_4[] = {"level4_grip",       "level4_tire_balance", "level4_tire_pressure",
-                                        "level4_brake_temp", "level4_electronics",  "level4_tc_level"};
+constexpr std::string_view level_4[] = {"level4_grip", "level4_tire_balance", "level4_tire_pressure",
+                                        "level4_brake_temp"};
 constexpr std::string_view level_5[] = {
     "level5_consistency",  "level5_weakness",          "level5_training",  "level5_improvement",
     "level5_gap_analysis", "level5_position_strategy", "level5_defensive", "level5_dirty_air"};

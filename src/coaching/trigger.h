@@ -7,7 +7,6 @@ namespace coaching {
 enum class Trigger : std::uint8_t {
     none,
     apex_hit_rate_summary,
-    apex_miss,
     celebration,
     encouragement,
     formation,

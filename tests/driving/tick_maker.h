@@ -1,4 +1,5 @@
 #pragma once
+#include "coaching/segments/action_table.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
@@ -28,7 +29,6 @@ struct TickMaker {
     coaching::TechniqueLog technique;
     driving::RadioCalls radio_calls;
     driving::CoachingState coaching_state;
-    driving::BaselineTc baseline_tc;
     driving::IdealPressure ideal_pressure;
     telemetry::FrameTick frame_tick{.frame = std::make_shared<telemetry::TelemetryData>(),
                                     .divisors = {.coaching = 2}};
@@ -45,7 +45,6 @@ struct TickMaker {
                        .technique = technique,
                        .radio_calls = radio_calls,
                        .coaching_state = coaching_state,
-                       .baseline_tc = baseline_tc,
                        .ideal_pressure = ideal_pressure,
                        .corners = std::make_shared<driving::CornerList>(),
                        .phase = telemetry::LapPhase::HotLap,
@@ -85,6 +84,16 @@ struct TickMaker {
             found.then(&rule, heard);
         else if (found.then)
             analyses.heard(found.then, heard);
+    }
+    // What the corner coach hears in the meantime: "release_slower severe"
+    std::vector<std::string> faults() {
+        constexpr std::array severities{" mild", " moderate", " severe"};
+        std::vector<std::string> found;
+        for (const coaching::TechniqueFault& fault : technique.take_faults()) {
+            found.emplace_back(coaching::row_of(fault.cure).name);
+            if (fault.severity) found.back() += severities[static_cast<std::size_t>(*fault.severity)];
+        }
+        return found;
     }
     // What the driver would hear first
     [[nodiscard]] std::string text() const {

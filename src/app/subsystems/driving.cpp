@@ -13,9 +13,6 @@ namespace app {
 Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tracks& tracks, Game& game,
                  Setups& setups, voice::Voice& voice, const performance::HardwareCache& hardware) {
     const auto lap_written = setups.plug_in_steps(state, storage, coaching, coaching_state);
-    const auto baseline_tc = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
-        return setups::baseline_tc_level(*setups.baselines.loaded(of), car, track);
-    };
     const auto baseline_fuel = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
         return setups::baseline_fuel_per_lap(*setups.baselines.loaded(of), car, track);
     };
@@ -52,7 +49,6 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .rows = storage.live_rows,
                                                              .coaching_state = coaching_state,
                                                              .emit = state.emit,
-                                                             .baseline_tc = baseline_tc,
                                                              .baseline_fuel = baseline_fuel,
                                                              .ideal_pressure = ideal_pressure,
                                                              .lap_written = lap_written,

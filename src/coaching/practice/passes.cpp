@@ -95,6 +95,11 @@ std::optional<CoachingMessage> line_of(const Feedback& feedback, const JudgedPas
     return line;
 }
 
+bool wants_feedback(const SegmentCause& about, const LoopTick& tick) {
+    return wants_feedback_after_corner(tick.coaching)
+           && tick.topics.allows(record_kind_class(about), "loop_feedback");
+}
+
 // Of a race lap the largest change is told at the line.
 void offer_for_summary(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const JudgedPass& pass) {
     constexpr double erratic_s = 0.5;
@@ -149,9 +154,7 @@ void tell(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, con
         && pass.result.loss_s() <= on_pace_s)
         feedback = {"loop.feedback.held", corner.focus->cause};
     auto line = feedback ? line_of(*feedback, pass, "loop_feedback", tick) : std::nullopt;
-    if (!line || !tick.loop_active
-        || !tick.topics.allows(record_kind_class(feedback->about), "loop_feedback"))
-        return;
+    if (!line || !tick.loop_active || !wants_feedback(feedback->about, tick)) return;
     address(*line, loop, tick, corner, pass.open);
     (held ? *held : loop.run.waiting_lines).push_back(std::move(*line));
 }
@@ -247,7 +250,7 @@ bool owes_result(const LoopState& loop, const LoopTick& tick, const CornerRecord
     const bool is_held =
         loop.run.lap.was_qualifying_lap || loop.run.finished_results.contains(pass->lap_epoch);
     return !is_held && loop_verdict_threshold(corner, pass->times.seconds())
-           && tick.topics.allows(record_kind_class(corner.focus->cause), "loop_feedback");
+           && wants_feedback(corner.focus->cause, tick);
 }
 
 }

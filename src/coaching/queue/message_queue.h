@@ -40,7 +40,6 @@ struct MessageQueue : private QueueCore {
     using QueueCore::set_lap;
     using QueueCore::set_paused;
     using QueueCore::shortest_line_seconds;
-    using QueueCore::suppress_for_corner;
     using QueueCore::take_interrupt;
     using QueueCore::take_unspoken_rows;
     using QueueCore::why_line_due;

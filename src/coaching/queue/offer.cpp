@@ -83,7 +83,6 @@ bool would_refuse(QueueCore& queue, const CoachingMessage& line, double now, Que
 
 // Beside the segment loop, the modules speak only as far as the user wants them to.
 Answer keeps_to_its_class(Offer& offer) {
-    if (has(offer.line, Trait::evidence)) return Answer::ignore;
     const LineClass own = line_class(offer.line);
     if (offer.insists || !is_module(own)) return Answer::pass;
     const bool wanted = offer.queue.dynamic_coaching && offer.queue.module_mask & module_bit(own);

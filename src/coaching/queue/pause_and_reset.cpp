@@ -118,19 +118,6 @@ bool QueueCore::withdraw_setup_line(std::uint64_t fingerprint) {
     return !queued.empty() || !held.empty();
 }
 
-std::size_t QueueCore::suppress_for_corner(std::string_view category, std::string_view corner_label) {
-    const LineList explained = take_if(waiting, [&](const CoachingMessage& line) {
-        return category_proper(line.category) == category
-               && (corner_label.empty() || line.corner_label == corner_label);
-    });
-    for (const CoachingMessage& line : explained) {
-        log->dropped(line, fmt::format("causal_suppressed:{}", category));
-        skip(*this, line, fmt::format("suppressed_by_causal_linker:{}", category));
-        forget_family_unless_waiting(*this, line);
-    }
-    return explained.size();
-}
-
 void QueueCore::reopen_after_session(bool race_finish_announced, std::string_view reason) {
     if (race_finish_announced)
         log_info("[COACHING] {}: race finish already announced, coaching stays closed until a new session",

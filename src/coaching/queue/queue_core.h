@@ -102,8 +102,6 @@ struct QueueCore {
     // The driver has made the changes of this setup line unasked, or a newer one asks for others: it is not
     // heard, and its rows stay as they are. False: it is not here, or being spoken already.
     bool withdraw_setup_line(std::uint64_t fingerprint);
-    // Another line explains these: the waiting ones of a category, of one corner or of all. Answers how many.
-    std::size_t suppress_for_corner(std::string_view category, std::string_view corner_label = {});
     // After the finish only critical lines pass, until a new session or another run begins.
     void close_after_session() { closed = true; }
     void reopen() { closed = false; }

@@ -25,7 +25,6 @@ constexpr std::array rows{
     TriggerRow{lap_personal_best, personal_best | any_length | lively, 0, LineClass::exempt},
     TriggerRow{lap_time, on_push_lap},
     TriggerRow{celebration, lively},
-    TriggerRow{apex_miss, evidence},
     TriggerRow{apex_hit_rate_summary, any_length},
     TriggerRow{tilt, {}, 0, LineClass::exempt},
     TriggerRow{encouragement, {}, 0, LineClass::mistake_recovery},

@@ -116,6 +116,10 @@ std::optional<Advice> parse_loop_action_key(std::string_view key) {
     return std::nullopt;
 }
 
+bool wants_feedback_after_corner(const settings::CoachingConfig& config) {
+    return level_category_enabled(config, 3, "level3_corner_entry");
+}
+
 bool focus_kind_enabled(const settings::CoachingConfig& config, LoopAction action) {
     constexpr std::array<std::string_view, 4> of_phase{"level3_entry", "level3_entry", "level3_apex",
                                                        "level3_exit"};

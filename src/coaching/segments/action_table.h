@@ -59,6 +59,7 @@ struct Advice {
 [[nodiscard]] std::string loop_action_key_sided(const Advice& advice);
 [[nodiscard]] std::optional<Advice> parse_loop_action_key(std::string_view key);  // never a choice of gear
 
+[[nodiscard]] bool wants_feedback_after_corner(const settings::CoachingConfig& config);
 // Whether the user wants it practised.
 [[nodiscard]] bool focus_kind_enabled(const settings::CoachingConfig& config, LoopAction action);
 

@@ -13,45 +13,6 @@ namespace {
 constexpr std::size_t most = 4096;     // faults, and stretches of each kind
 constexpr std::int32_t laps_kept = 5;  // of stretches
 
-struct Ending {
-    std::string_view text;
-    Severity severity;
-};
-constexpr Ending endings[] = {
-    {"_severe", Severity::severe},     {"_high", Severity::severe},     {"_long", Severity::severe},
-    {"_moderate", Severity::moderate}, {"_medium", Severity::moderate}, {"_med", Severity::moderate},
-    {"_mild", Severity::mild},         {"_low", Severity::mild},        {"_short", Severity::mild}};
-
-struct Known {
-    std::string_view key;  // without its severity
-    LoopAction cure;
-};
-constexpr Known faults[] = {{"trail.dead_zone", brake_into_turn_in},
-                            {"trail.brake_steer", brake_before_lock},
-                            {"trail.release_sudden", release_slower},
-                            {"trail.release_jerky", release_one_motion},
-                            {"weight.simultaneous", brake_then_turn},
-                            {"coasting.dead", no_coast},
-                            {"coasting.partial", pick_a_pedal},
-                            {"coasting.lift_to_brake", throttle_to_brake},
-                            {"gear.low_rpm", gear_lower},
-                            {"gear.late_shift", upshift_sooner},
-                            {"gear.limiter", upshift_sooner},
-                            {"liftoff.full_lift", no_lift_mid_corner},
-                            {"liftoff.snap", lift_gently},
-                            {"throttle.tc_spike", throttle_progressive},
-                            {"throttle.tc_sustained", part_throttle_till_straight},
-                            {"throttle.jerky", throttle_one_press},
-                            {"throttle.hesitation", full_throttle_sooner},
-                            {"throttle.steer_adding", no_steer_on_power},
-                            {"throttle.steer_held", unwind_on_throttle},
-                            {"throttle.turbo", keep_boost},
-                            {"steering.corrections", one_steering_input},
-                            {"curb.excessive_wet", kerb_off_wet},
-                            {"curb.excessive_heavy", kerb_softer},
-                            {"loop.action.kerb_more_apex", kerb_more_apex},
-                            {"loop.action.kerb_more_exit", kerb_more_exit}};
-
 bool needs_tc(LoopAction cure) { return cure == throttle_progressive || cure == part_throttle_till_straight; }
 
 std::vector<CauseEvidence> with_moment(const CauseEvidence& found, LoopAction cure,
@@ -74,18 +35,13 @@ void TechniqueLog::begin_tick(const TechniqueMoment& now) {
         std::erase_if(stretches, [&](const Stretch& old) { return now.lap - old.lap > laps_kept; });
 }
 
-void TechniqueLog::add_fault(std::string_view key, const CauseEvidence& evidence, const TechniqueMoment& at) {
-    const auto ending = std::ranges::find_if(endings, [&](const Ending& e) { return key.ends_with(e.text); });
-    if (ending != std::end(endings)) key.remove_suffix(ending->text.size());
-    const auto fault = std::ranges::find(faults, key, &Known::key);
-    if (fault == std::end(faults) || (needs_tc(fault->cure) && !at.tc)) return;
-    ++counts_[static_cast<std::size_t>(fault->cure)];
+void TechniqueLog::add_fault(LoopAction cure, std::optional<Severity> severity, const CauseEvidence& evidence,
+                             const TechniqueMoment& at) {
+    if (needs_tc(cure) && !at.tc) return;
+    ++counts_[static_cast<std::size_t>(cure)];
     if (faults_.size() >= most) return;
     faults_.push_back(
-        {.cure = fault->cure,
-         .severity = ending != std::end(endings) ? std::optional(ending->severity) : std::nullopt,
-         .at = at,
-         .evidence = with_moment(evidence, fault->cure, at)});
+        {.cure = cure, .severity = severity, .at = at, .evidence = with_moment(evidence, cure, at)});
 }
 
 std::vector<TechniqueFault> TechniqueLog::take_faults() { return std::exchange(faults_, {}); }

@@ -43,9 +43,11 @@ public:
     void begin_tick(const TechniqueMoment& now);
     [[nodiscard]] const TechniqueMoment& now() const { return now_; }
 
-    // `key`: of the line that tells the driver of it, "trail.dead_zone_mild"
-    void add_fault(std::string_view key, const CauseEvidence& evidence) { add_fault(key, evidence, now_); }
-    void add_fault(std::string_view key, const CauseEvidence& evidence, const TechniqueMoment& at);
+    void add_fault(LoopAction cure, std::optional<Severity> severity, const CauseEvidence& evidence) {
+        add_fault(cure, severity, evidence, now_);
+    }
+    void add_fault(LoopAction cure, std::optional<Severity> severity, const CauseEvidence& evidence,
+                   const TechniqueMoment& at);
     [[nodiscard]] std::vector<TechniqueFault> take_faults();
     // How many there were so far, taken or not
     [[nodiscard]] std::uint32_t count(LoopAction cure) const {

@@ -48,11 +48,4 @@ Result<> insert_brake_release_point(Database& db, std::int64_t lap_id, const Bra
         lap_id, point);
 }
 
-Result<std::vector<BrakeReleaseRow>> get_pb_release_points(Database& db, std::int64_t lap_id) {
-    return db.rows<BrakeReleaseRow>(
-        "SELECT distance, speed, peak_pressure, brake_duration FROM brake_release_points "
-        "WHERE lap_id = ?1 ORDER BY distance",
-        lap_id);
-}
-
 }

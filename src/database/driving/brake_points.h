@@ -37,7 +37,5 @@ constexpr auto description(Of<BrakeReleaseRow>) {
                   field<&B::brake_duration>());
 }
 Result<> insert_brake_release_point(Database& db, std::int64_t lap_id, const BrakeReleaseRow& point);
-// By distance. For the driver's best lap, ask get_personal_best which one that is.
-Result<std::vector<BrakeReleaseRow>> get_pb_release_points(Database& db, std::int64_t lap_id);
 
 }

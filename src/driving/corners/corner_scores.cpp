@@ -72,8 +72,6 @@ CornerPass CornerScores::judge(const CornerSampler& corner, const Driven& driven
     ++losses.passes;
     losses.sum += pass.row.time_loss_vs_pb;
     rank();
-    if (const auto last = last_lap_.find(number); last != last_lap_.end()) pass.last_lap = last->second;
-    this_lap_[number] = pass.row;
     return pass;
 }
 
@@ -84,8 +82,6 @@ void CornerScores::rank() {
                                return CornerLoss{number, losses_[number].mean()};
                            });
 }
-
-void CornerScores::begin_lap() { last_lap_ = std::exchange(this_lap_, {}); }
 
 std::vector<std::uint8_t> CornerScores::worst_corners(std::size_t most, float least_loss) const {
     std::vector<std::pair<float, std::uint8_t>> corners;

@@ -21,7 +21,6 @@ struct CornerPass {
     bool lap_valid = false;
     std::optional<float> loss;              // s, against the driver's best pass; absent for the first one
     std::optional<float> loss_behind_apex;  // the same, from there to the exit
-    std::optional<database::CornerPerformance> last_lap;
 };
 
 // The latest verdict, for the overlays.
@@ -42,8 +41,6 @@ public:
         std::string track, car;  // as they are stored
     };
     CornerPass judge(const CornerSampler& corner, const Driven& driven);
-    // The passes of the lap that has ended are what the next ones are compared with.
-    void begin_lap();
 
     // By mean loss, the worst first.
     [[nodiscard]] std::vector<std::uint8_t> worst_corners(std::size_t most, float least_loss) const;
@@ -63,7 +60,6 @@ private:
 
     std::map<std::uint8_t, double> best_, best_behind_apex_;  // s, of valid passes
     std::map<std::uint8_t, Losses> losses_;
-    std::map<std::uint8_t, database::CornerPerformance> this_lap_, last_lap_;
     std::array<std::optional<CornerLoss>, 3> worst_three_;
 };
 

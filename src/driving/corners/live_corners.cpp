@@ -75,10 +75,7 @@ void carry_corner_history(const Tick& tick, std::optional<std::string> layout) {
     });
 }
 
-void DrivenCorners::begin_lap(bool is_race) {
-    scores.begin_lap();
-    priority = scores.worst_corners(is_race ? 1 : 2, 0.1F);
-}
+void DrivenCorners::begin_lap(bool is_race) { priority = scores.worst_corners(is_race ? 1 : 2, 0.1F); }
 
 void follow_corners(DrivenCorners& corners, Tick& tick) {
     tick.corner_scores = &corners.scores;

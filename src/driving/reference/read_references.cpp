@@ -10,7 +10,6 @@
 #include "telemetry/reader/possible.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 namespace driving {
@@ -72,13 +71,8 @@ void read_brake_points(References& references, const ReferencesFor& driven, Data
     const bool is_practice = driven.session_type.value_or(0) == 0;
     const auto& best = references.best_of_type || !is_practice ? references.best_of_type : references.best;
     references.brake_points = {};
-    references.brake_releases.clear();
     if (!best || driven.wet) return;
     references.brake_points = get_brake_points(db, best->lap_id).value_or(database::LapBrakePoints());
-    if (auto releases = get_pb_release_points(db, best->lap_id))
-        references.brake_releases = std::move(*releases);
-    else
-        log_info("[BRAKE] PB release-point read failed: {}", releases.error().text);
 }
 
 std::vector<LapData> clean_laps_of_session(const ReferencesFor& driven, Database& db) {

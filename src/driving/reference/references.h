@@ -37,7 +37,6 @@ struct References {
 
     // Where the driver braked on the best lap
     database::LapBrakePoints brake_points;
-    std::vector<database::BrakeReleaseRow> brake_releases;  // by distance
 
     // By the stops of earlier sessions here
     bool stops_are_read = false;

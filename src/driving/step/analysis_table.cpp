@@ -7,7 +7,6 @@
 #include "driving/analyses/car/slip_map.h"
 #include "driving/analyses/car/slippery_corners.h"
 #include "driving/analyses/car/suspension.h"
-#include "driving/analyses/car/tc_level.h"
 #include "driving/analyses/car/traction_control.h"
 #include "driving/analyses/car/tyre_balance.h"
 #include "driving/analyses/car/tyre_compound.h"
@@ -18,11 +17,7 @@
 #include "driving/analyses/car/weight_transfer.h"
 #include "driving/analyses/corners/apex_hits.h"
 #include "driving/analyses/corners/brake_points.h"
-#include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/corners/corner_exit.h"
-#include "driving/analyses/corners/corner_summary.h"
-#include "driving/analyses/corners/line_and_apex.h"
-#include "driving/analyses/corners/linked_corners.h"
 #include "driving/analyses/gears/gear_choice.h"
 #include "driving/analyses/gears/gear_learning.h"
 #include "driving/analyses/incidents/incidents.h"
@@ -78,8 +73,6 @@ namespace {
 
 bool is_on_flying_lap(const Tick& tick) { return tick.analysis_enabled && !tick.in_pits; }
 
-bool is_undisturbed(const Tick& tick) { return tick.analysis_enabled && !tick.close_battle; }
-
 bool is_driving_freely(const Tick& tick) { return is_on_flying_lap(tick) && !tick.close_battle; }
 
 // What is risked in qualifying is the driver's own affair.
@@ -95,9 +88,10 @@ bool races_on_flying_lap(const Tick& tick) { return tick.race && is_on_flying_la
 
 bool is_no_qualifying(const Tick& tick) { return !tick.qualifying; }
 
+// Where a row has a topic and its record only observes, the corner coach speaks of its faults.
 constexpr std::array table{
-    analysis<BrakePoints>("brake_analyzer", Cadence::every_tick,
-                          {.level = 1, .category = "brake_analysis", .when = is_undisturbed}, Sink::evidence),
+    analysis<BrakePoints>("brake_analyzer", Cadence::every_tick, {.level = 1, .category = "brake_analysis"},
+                          Sink::direct),
     analysis<SlipMap>("slip_map", Cadence::every_tick, {.level = 3, .category = "level3_slip_map"},
                       Sink::throttled),
     analysis<SlipperyCorners>("wet_corner", Cadence::every_tick,
@@ -178,15 +172,15 @@ constexpr std::array table{
                             .category = "level2_trail_braking",
                             .when = is_practising,
                             .watches_for = "basic_technique"},
-                           Sink::evidence),
+                           Sink::direct),
     analysis<Throttle>("throttle_analyzer", Cadence::technique_0,
                        {.level = 2,
                         .category = "level2_throttle",
                         .when = is_driving_freely,
                         .watches_for = "basic_technique"},
-                       Sink::evidence),
+                       Sink::direct),
     analysis<Steering>("steering_smoothness", Cadence::technique_0,
-                       {.level = 2, .category = "level2_steering", .when = is_driving_freely}, Sink::evidence,
+                       {.level = 2, .category = "level2_steering", .when = is_driving_freely}, Sink::direct,
                        BelongsTo::corners),
     analysis<SteeringResponse>("steering_response_analyzer", Cadence::every_tick, {}, Sink::direct,
                                BelongsTo::track),
@@ -195,15 +189,15 @@ constexpr std::array table{
                         .category = "level2_coasting",
                         .when = is_driving_freely,
                         .watches_for = "basic_technique"},
-                       Sink::evidence),
+                       Sink::direct),
     analysis<GearLearning>("gear_learning", Cadence::every_tick, {}, Sink::direct),
     analysis<GearChoice>("gear_selection_analyzer", Cadence::technique_1,
-                         {.level = 2, .category = "level2_gears", .when = is_driving_freely}, Sink::evidence),
+                         {.level = 2, .category = "level2_gears", .when = is_driving_freely}, Sink::direct),
     analysis<Kerbs>("curb_usage", Cadence::technique_1,
-                    {.level = 2, .category = "level2_curb_usage", .when = is_driving_freely}, Sink::evidence,
+                    {.level = 2, .category = "level2_curb_usage", .when = is_driving_freely}, Sink::direct,
                     BelongsTo::track),
-    analysis<LiftOff>("lift_off", Cadence::technique_2,
-                      {.level = 2, .category = "level2_lift_off", .when = is_practising}, Sink::evidence),
+    analysis<LiftOff>("lift_off", Cadence::technique_2, {.level = 2, .category = "level2_lift_off"},
+                      Sink::direct),
     analysis<BrakeHeat>("brake_temperature_coach", Cadence::technique_2,
                         {.level = 4, .category = "level4_brake_temp", .when = is_on_flying_lap},
                         Sink::direct),
@@ -212,14 +206,11 @@ constexpr std::array table{
                         Sink::direct),
     analysis<WeightTransfer>("weight_transfer_detector", Cadence::every_tick,
                              {.level = 2, .category = "level2_weight_transfer", .when = is_practising},
-                             Sink::evidence),
+                             Sink::direct),
     analysis<GripUse>("grip_state", Cadence::corner_pass,
                       {.level = 4, .category = "level4_grip", .when = GripUse::matters}, Sink::direct,
                       BelongsTo::corners),
-    analysis<TractionControl>("electronics_detector", Cadence::corner_pass,
-                              {.level = 4, .category = "level4_electronics"}, Sink::evidence),
-    analysis<TcLevel>("tc_level_recommender", Cadence::strategy,
-                      {.level = 4, .category = "level4_tc_level", .when = TcLevel::matters}, Sink::evidence),
+    analysis<TractionControl>("electronics_detector", Cadence::every_tick, {}, Sink::direct),
     analysis<TyrePressure>("tire_pressure_analyzer", Cadence::every_tick,
                            {.level = 4, .category = "level4_tire_pressure", .when = is_on_flying_lap},
                            Sink::direct),
@@ -235,19 +226,6 @@ constexpr std::array table{
     analysis<ApexHits>("apex_hit_rate", Cadence::every_tick,
                        {.level = 3, .category = "level3_apex_hit", .when = is_driving_freely}, Sink::direct,
                        BelongsTo::corners),
-    analysis<LinkedCorners>("corner_linking", Cadence::every_tick,
-                            {.level = 3, .category = "level3_corner_linking", .when = is_on_flying_lap},
-                            Sink::evidence, BelongsTo::corners),
-    analysis<LineAndApex>(
-        "line_apex", Cadence::corner_pass,
-        {.when = is_driving_freely, .asks = {{{3, "level3_apex_hit"}, {3, "level3_racing_line"}}}},
-        Sink::evidence, BelongsTo::corners),
-    analysis<CornerSummary>("post_corner_summary", Cadence::every_tick,
-                            {.level = 3, .category = "level3_corner_entry", .when = is_on_flying_lap},
-                            Sink::evidence, BelongsTo::corners),
-    analysis<CornerChains>("corner_chain_linker", Cadence::every_tick,
-                           {.level = 3, .category = "level3_corner_entry", .when = is_on_flying_lap},
-                           Sink::direct, BelongsTo::corners),
     analysis<SectorComparison>("sector_comparison", Cadence::sector_end,
                                {.level = 1, .category = "sector_feedback", .when = is_on_flying_lap},
                                Sink::direct, BelongsTo::track),

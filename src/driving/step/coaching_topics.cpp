@@ -5,10 +5,13 @@
 #include "driving/tick/analysis.h"
 
 #include <algorithm>
+#include <array>
 
 namespace driving {
 
 std::vector<Topic> coaching_topics() {
+    // What no analysis has found for him
+    constexpr std::array corner_coach{Topic{3, "level3_corner_entry"}, Topic{3, "level3_racing_line"}};
     std::vector<Topic> topics;
     const auto add = [&](const Topic& topic) {
         if (!topic.category.empty() && std::ranges::find(topics, topic) == topics.end())
@@ -19,6 +22,7 @@ std::vector<Topic> coaching_topics() {
         add({1, row.gate.watches_for});
         std::ranges::for_each(row.gate.asks, add);
     }
+    std::ranges::for_each(corner_coach, add);
     std::ranges::for_each(review_topics, add);
     return topics;
 }

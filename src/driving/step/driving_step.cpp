@@ -1,7 +1,6 @@
 #include "driving/step/driving_step.h"
 
 #include "base/log.h"
-#include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/gears/gear_learning.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/corners/learned_corners.h"
@@ -16,7 +15,6 @@
 #include "telemetry/loop_stage.h"
 
 #include <array>
-#include <cmath>
 #include <thread>
 
 namespace driving {
@@ -320,7 +318,6 @@ void speak(DrivingState& state, Tick& tick) {
         if (!lap_is_ending) queue.set_lap(tick.frame.lap_number);
         state.queue.tell(queue, state.track.corners.priority, tick);
         state.session.lines.offer(queue, state.analyses, tick);
-        if (auto* chains = state.analyses.get_if<CornerChains>()) chains->withdraw_lines(queue);
         state.segments.coach(tick, queue);
         state.queue.learn(queue);
     });

@@ -88,7 +88,6 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
               .radio_calls = state.session.radio_calls,
               .coaching_state = state.parts.coaching_state,
               .reads = {&state.parts.pool, &state.parts.reader, names::game(frame_tick.game).id},
-              .baseline_tc = state.parts.baseline_tc,
               .ideal_pressure = state.parts.ideal_pressure,
               .standings = state.session.standings.step(frame, state.context.track.length_m, frame_tick.now),
               .corners = state.track.live.corners,

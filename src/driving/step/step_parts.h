@@ -8,7 +8,7 @@
 #include "database/driving/sample_writer.h"
 #include "driving/readings/hot_pressures.h"
 #include "driving/tick/analyses.h"
-#include "driving/tick/baseline_tc.h"
+#include "driving/tick/baseline_fuel.h"
 #include "tracks/section_data.h"
 
 #include <filesystem>
@@ -41,7 +41,6 @@ struct StepParts {
     LiveRows& rows;
     CoachingState& coaching_state;
     Emit emit;
-    BaselineTc baseline_tc;
     BaselineFuel baseline_fuel = {};
     IdealPressure ideal_pressure = {};
     // For the setup history: called once a lap is written, with the store in hand. May be empty

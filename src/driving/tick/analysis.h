@@ -5,6 +5,7 @@
 #include "driving/tick/topic.h"
 
 #include <array>
+#include <concepts>
 #include <cstdint>
 #include <memory>
 #include <string_view>
@@ -26,11 +27,14 @@
 //     void judge(const Tick&, Lines&, Analyses& all)   the same, for one that needs all.get<Another>()
 //     void watch(const Tick&, Lines&)                  every tick with the gate open; what it finds is heard
 //                                                      on its cadence. It may take `all` as well
+//     (one that says nothing leaves the lines out)
 //     void lap_done(const Tick&, Lines&)               last of all at the end of a lap: what belonged to it
 //                                                      goes (the lines may be left out)
 //     void publish(const Tick&, DrivingSnapshot&)      every tick, whatever the gate: its figures for others
 //     void new_session()                               in place of a fresh record
 //
+// What the driver's hands and feet do wrong is no line, but a fault for the corner coach, who speaks of it
+// when it costs time: tick.technique.add_fault(...).
 // What it remembers of a line that the driver has heard travels with the line: see WhenHeard.
 // All of it runs on the loop's thread. What a function throws ends that call alone.
 namespace driving {
@@ -87,6 +91,18 @@ struct Names {
 // A name that the record has too is ambiguous here, whatever its signature and its access.
 template <class R>
 struct Probe : R, Names {};
+// Gives a rule no more than it asks for.
+template <class Rule>
+void call(const Rule& rule, const Tick& tick, Lines& lines, Analyses& all) {
+    if constexpr (std::invocable<Rule, const Tick&, Lines&, Analyses&>)
+        rule(tick, lines, all);
+    else if constexpr (std::invocable<Rule, const Tick&, Lines&>)
+        rule(tick, lines);
+    else if constexpr (std::invocable<Rule, const Tick&, Analyses&>)
+        rule(tick, all);
+    else
+        rule(tick);
+}
 }
 
 template <class R>
@@ -113,18 +129,16 @@ constexpr Analysis analysis(std::string_view name, Cadence cadence, Gate gate, S
     if constexpr (observes)
         row.observe = [](void* r, const Tick& tick) { static_cast<R*>(r)->observe(tick); };
     if constexpr (judges)
-        row.judge = [](void* r, const Tick& tick, Lines& lines, [[maybe_unused]] Analyses& all) {
-            if constexpr (requires(R record) { record.judge(tick, lines, all); })
-                static_cast<R*>(r)->judge(tick, lines, all);
-            else
-                static_cast<R*>(r)->judge(tick, lines);
+        row.judge = [](void* r, const Tick& tick, Lines& lines, Analyses& all) {
+            const auto judge = [r](auto&... given) requires requires(R record) { record.judge(given...); }
+            { static_cast<R*>(r)->judge(given...); };
+            analysis_detail::call(judge, tick, lines, all);
         };
     if constexpr (watches)
-        row.watch = [](void* r, const Tick& tick, Lines& lines, [[maybe_unused]] Analyses& all) {
-            if constexpr (requires(R record) { record.watch(tick, lines, all); })
-                static_cast<R*>(r)->watch(tick, lines, all);
-            else
-                static_cast<R*>(r)->watch(tick, lines);
+        row.watch = [](void* r, const Tick& tick, Lines& lines, Analyses& all) {
+            const auto watch = [r](auto&... given) requires requires(R record) { record.watch(given...); }
+            { static_cast<R*>(r)->watch(given...); };
+            analysis_detail::call(watch, tick, lines, all);
         };
     if constexpr (ends_laps)
         row.lap_done = [](void* r, const Tick& tick, [[maybe_unused]] Lines& lines) {

@@ -18,7 +18,6 @@ bool passes_throttle(Priority priority, int throttle_level) {
 void Lines::offer(coaching::MessageQueue& queue, Analyses& analyses, const Tick& tick) {
     for (Found& found : std::exchange(waiting_, {})) {
         const Analysis* source = found.source;
-        if (source && source->sink == Sink::evidence) continue;
         if (source && source->watch && !is_due(source->cadence, tick)) {
             waiting_.push_back(std::move(found));
             continue;

@@ -18,11 +18,7 @@ struct Analysis;
 struct Tick;
 
 // Where the lines of an analysis go. A slow computer may cost a throttled one its place.
-enum class Sink : std::uint8_t {
-    throttled,
-    direct,
-    evidence  // nobody hears them: the corner coach speaks of what they say in his own words
-};
+enum class Sink : std::uint8_t { throttled, direct };
 
 // How the driver has come to know what a line says.
 struct Heard {

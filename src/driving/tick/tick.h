@@ -6,7 +6,6 @@
 #include "driving/readings/impacts.h"
 #include "driving/readings/pit_visits.h"
 #include "driving/standings/race_place.h"
-#include "driving/tick/baseline_tc.h"
 #include "driving/tick/corner_list.h"
 #include "driving/tick/store_reads.h"
 #include "names/track_identity.h"
@@ -47,8 +46,7 @@ struct Tick {
     RadioCalls& radio_calls;            // from the pit wall, until there is time for them
     CoachingState& coaching_state;
     StoreReads reads;
-    const BaselineTc& baseline_tc;          // may be empty
-    const IdealPressure& ideal_pressure;    // the same
+    const IdealPressure& ideal_pressure;    // may be empty
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
     RacePlace place;
     double place_held_s = 0;  // since when he has had it; through a pass it goes to and fro

@@ -50,13 +50,6 @@ const AccSetup* baseline_preset_with_fallback(const Baselines& baselines, std::s
     return nullptr;
 }
 
-std::optional<std::int32_t> baseline_tc_level(const Baselines& baselines, std::string_view car,
-                                              std::string_view track) {
-    const AccSetup* setup = baseline_preset_with_fallback(baselines, car, names::canonical_track_key(track),
-                                                          BaselinePreset::aggressive);
-    return setup ? std::optional(setup->basic_setup.electronics.tc1) : std::nullopt;
-}
-
 std::optional<float> baseline_fuel_per_lap(const Baselines& baselines, std::string_view car,
                                            std::string_view track) {
     const AccSetup* setup = baseline_preset_with_fallback(baselines, car, names::canonical_track_key(track),

@@ -28,8 +28,6 @@ struct Baselines {
                                                             std::string_view track_key,
                                                             BaselinePreset preset);
 // By the track as the game names it. None in every other game, whose baselines have no table of ACC.
-[[nodiscard]] std::optional<std::int32_t> baseline_tc_level(const Baselines& baselines, std::string_view car,
-                                                            std::string_view track);
 [[nodiscard]] std::optional<float> baseline_fuel_per_lap(const Baselines& baselines, std::string_view car,
                                                          std::string_view track);
 

@@ -14,11 +14,10 @@ TechniqueMoment moment(double time, std::int32_t lap = 2) {
 TEST(TechniqueLog, keeps_every_fault_with_its_cure_and_its_moment) {
     TechniqueLog log;
     log.begin_tick(moment(10));
-    log.add_fault("gear.limiter_severe", {"limiter", "s", 1.2});
+    log.add_fault(upshift_sooner, Severity::severe, {"limiter", "s", 1.2});
     log.begin_tick(moment(11));
-    log.add_fault("trail.release_jerky", {"release_steps", "count", 4}, moment(10.5));
-    log.add_fault("trail.release_toofast", {"brake_drop", "fraction", 0.5});      // only a line
-    log.add_fault("throttle.tc_spike_mild", {"throttle_rate", "fraction/s", 3});  // who knows?
+    log.add_fault(release_one_motion, {}, {"release_steps", "count", 4}, moment(10.5));
+    log.add_fault(throttle_progressive, Severity::mild, {"throttle_rate", "fraction/s", 3});  // who knows?
 
     const auto faults = log.take_faults();
     ASSERT_EQ(faults.size(), 2U);
@@ -35,7 +34,7 @@ TEST(TechniqueLog, keeps_every_fault_with_its_cure_and_its_moment) {
     TechniqueMoment with_tc = moment(12);
     with_tc.tc = 0.2F;
     log.begin_tick(with_tc);
-    log.add_fault("throttle.tc_spike_mild", {"throttle_rate", "fraction/s", 3});
+    log.add_fault(throttle_progressive, Severity::mild, {"throttle_rate", "fraction/s", 3});
     EXPECT_EQ(log.take_faults().at(0).evidence.at(3).name, "tc_activity");
 }
 

@@ -110,8 +110,9 @@ TEST_F(LapTraces, brake_points_come_in_the_order_of_the_track) {
     EXPECT_EQ(points.polling_rate_hz, 30.30303F);
     EXPECT_THAT(points.points,
                 ElementsAre(Field(&BrakePointRow::distance, 300), Field(&BrakePointRow::distance, 900)));
-    EXPECT_EQ(to_json(get_pb_release_points(db, lap)->at(0)),
-              R"({"distance":400.0,"speed":90.0,"peak_pressure":0.95,"brake_duration":2.5})");
+    EXPECT_THAT(
+        (db.rows<double, double>("SELECT distance, brake_duration FROM brake_release_points").value()),
+        Contains(std::tuple(400, 2.5)));
     EXPECT_EQ(get_brake_points(db, 99)->polling_rate_hz, std::nullopt);
 }
 

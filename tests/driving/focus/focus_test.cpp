@@ -31,7 +31,7 @@ struct Driver : TickMaker {
             wait(0.033);
             handle_car();
             analyses.get<Throttle>().observe(tick);
-            analyses.get<Throttle>().watch(tick, lines);
+            analyses.get<Throttle>().watch(tick);
             analyses.get<Steering>().observe(tick);
             engine.observe(tick);
             if (ticks % 6 == 0) engine.judge(tick.now, analyses);

@@ -99,7 +99,6 @@ TEST(Baselines, FitTrackAndWeather) {
     EXPECT_LT(rain.advanced_setup.mechanical_balance.wheel_rate[0],
               dry.advanced_setup.mechanical_balance.wheel_rate[0]);
 
-    EXPECT_EQ(baseline_tc_level(acc_baselines(), "porsche_992_gt3_r", "Spa"), 3);
     EXPECT_NEAR(*baseline_fuel_per_lap(acc_baselines(), "porsche_991_gt2_rs_mr", "Spa"), 4.3, 0.5);
     EXPECT_EQ(baseline_fuel_per_lap(acc_baselines(), "porsche_992_gt3_r", "Sebring"), std::nullopt);
 }

@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "coaching/trigger.h"
-#include "driving/analyses/corners/corner_chains.h"
 #include "driving/analyses/corners/line_offset.h"
 #include "driving/analyses/corners/reference_apex.h"
 #include "driving/analyses/kerbs/kerbs.h"
@@ -31,11 +30,6 @@ bool is_inside(std::size_t wheel, float g_lat) {
     return std::isfinite(g_lat) && std::fabs(g_lat) >= 0.3F && is_right == (g_lat < 0);
 }
 
-std::string advice(const Texts& texts, names::CornerType type, std::string_view when) {
-    if (type == names::CornerType::medium) return {};
-    return texts.translate(fmt::format("apexhit.{}_{}", name_of(type), when));
-}
-
 std::string beside_line(std::optional<float> inside) {
     if (!inside || std::fabs(*inside) < 0.5F) return {};
     return fmt::format(", {:.1f}m {} of ideal", std::fabs(*inside), *inside < 0 ? "wide" : "tight");
@@ -43,7 +37,7 @@ std::string beside_line(std::optional<float> inside) {
 
 }
 
-void ApexHits::judge(const Tick& tick, Lines& lines, Analyses& all) {
+void ApexHits::judge(const Tick& tick, Analyses& all) {
     const float here = tick.frame.distance;
     const auto before = std::exchange(before_, Place{tick.now, here});
     if (!before || tick.now - before->at > 1 || std::fabs(here - before->distance) > 50) {
@@ -61,7 +55,7 @@ void ApexHits::judge(const Tick& tick, Lines& lines, Analyses& all) {
         }
     std::erase_if(under_way_, [&](Pass& pass) {
         const bool is_over = here >= static_cast<float>(pass.corner.distance_exit);
-        is_over ? finish(pass, tick, lines, all) : add_sample(pass, tick, all);
+        is_over ? finish(pass, tick) : add_sample(pass, tick, all);
         return is_over;
     });
 }
@@ -86,7 +80,7 @@ const ApexHits::Sample& ApexHits::slowest_near(float distance, const std::vector
     return *std::ranges::min_element(samples, {}, away);
 }
 
-void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses& all) {
+void ApexHits::finish(const Pass& pass, const Tick& tick) {
     if (pass.samples.size() < 5) return;
     const auto& best_lap = tick.references.trace;
     const auto reference = best_lap ? reference_apex(*best_lap, pass.corner) : std::nullopt;
@@ -105,39 +99,17 @@ void ApexHits::finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses
     if (!reference || is_at_edge) return;
     const float at = reference.value().distance;
     const Sample& slowest = slowest_near(at, pass.samples, apex->speed);
-    const float later = slowest.distance - at;
-    judge_by_speed(pass, slowest, later, tick, lines);
-    if (std::fabs(later) > hit_m)
-        all.get<CornerChains>().note(pass.corner.corner_number, {coaching::FaultKind::missed_apex, slowest.at,
-                                                                 std::min(std::fabs(later) / 40, 1.0F)});
+    judge_by_speed(pass, slowest, slowest.distance - at);
 }
 
-void ApexHits::judge_by_speed(const Pass& pass, const Sample& apex, float later, const Tick& tick,
-                              Lines& lines) {
+void ApexHits::judge_by_speed(const Pass& pass, const Sample& apex, float later) {
     const std::uint8_t number = pass.corner.corner_number;
     const float off = std::fabs(later);
     const bool is_hit = off <= hit_m;
     count({number, is_hit, false, pass.touched_kerb});
     if (is_hit) return;
-    Corner& corner = corners_[number];
-    ++(later < 0 ? corner.early : corner.late);
-    const char* when = later < 0 ? "early" : "late";
-    log_info("[APEX_HIT] T{}: apex {:.0f} m {}{}", number, off, when, beside_line(apex.inside));
-    if (!corner.line.start_if_due(tick.now)) return;
-    const auto [severity, priority] = off <= 20   ? std::pair("close", Priority::low)
-                                      : off <= 40 ? std::pair("moderate", Priority::medium)
-                                                  : std::pair("severe", Priority::high);
-    lines.add(
-        coaching::about_corner({.key = fmt::format("apex_hit.{}_{}", severity, when),
-                                .values = {{"corner", corner.label},
-                                           {"dist", fmt::format("{:.0f}", off)},
-                                           {"geo", beside_line(apex.inside)},
-                                           {"advice", advice(tick.texts, pass.corner.corner_type, when)}},
-                                .priority = priority,
-                                .trigger = coaching::Trigger::apex_miss,
-                                .category = "corner_apex",
-                                .confidence = 0.5F},
-                               fmt::format("T{}", number)));
+    log_info("[APEX_HIT] T{}: apex {:.0f} m {}{}", number, off, later < 0 ? "early" : "late",
+             beside_line(apex.inside));
 }
 
 void ApexHits::judge_by_kerb(const Pass& pass) {

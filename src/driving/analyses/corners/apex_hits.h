@@ -1,5 +1,4 @@
 #pragma once
-#include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
@@ -15,7 +14,7 @@ namespace driving {
 // its inside kerb, once the driver has shown that it is taken.
 class ApexHits {
 public:
-    void judge(const Tick& tick, Lines& lines, Analyses& all);
+    void judge(const Tick& tick, Analyses& all);
     void lap_done(const Tick& tick, Lines& lines);
 
 private:
@@ -35,18 +34,17 @@ private:
     };
     struct Corner {
         std::string label;
-        std::uint32_t passes = 0, hits = 0, early = 0, late = 0;
+        std::uint32_t passes = 0, hits = 0;
         std::uint32_t kerb_passes = 0, kerb_touches = 0;  // also before it was known as kerbed
         bool is_known_as_kerbed = false;
-        Cooldown line{45};
 
         [[nodiscard]] double hit_rate() const { return 100.0 * hits / passes; }
     };
     [[nodiscard]] static const Sample& slowest_near(float distance, const std::vector<Sample>& samples,
                                                     float lowest);
     static void add_sample(Pass& pass, const Tick& tick, Analyses& all);
-    void finish(const Pass& pass, const Tick& tick, Lines& lines, Analyses& all);
-    void judge_by_speed(const Pass& pass, const Sample& apex, float later, const Tick& tick, Lines& lines);
+    void finish(const Pass& pass, const Tick& tick);
+    void judge_by_speed(const Pass& pass, const Sample& apex, float later);
     void judge_by_kerb(const Pass& pass);
     void count(const Verdict& verdict);
     [[nodiscard]] const Corner* worst_of_lap() const;

@@ -55,7 +55,7 @@ bool CornerExit::can_be_compared(const Tick& tick) {
 
 void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int enough = 3;
-    constexpr float good = 2, poor = 4, bad = 8;  // km/h below the best
+    constexpr float good = 2, poor = 4;  // km/h below the best
     for (const Weaknesses::Fault& fault : std::exchange(proven_, {}))
         all.get<Weaknesses>().note(tick.track.key, fault);
     const CornerPass& pass = *tick.corner;
@@ -68,26 +68,17 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
         corner.best = std::max(corner.best, speed);
         ++corner.passes;
     }
-    corner.latest.reset();
     if (!is_known) return;
     if (lost <= good) {
         if (pass.lap_valid) overcome(corner, tick, lines);
         return;
     }
-    corner.latest = SlowExit{speed, lost, lost > bad ? 3 : lost > poor ? 2 : 1};
     slow_exits_.push_back(
         {.kind = "corner_exit",
          .severity = 0.7F,
          .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
          .place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming)});
     if (lost > poor) struggle(corner, tick);
-}
-
-std::optional<SlowExit> CornerExit::slow_exit(const CornerPass& pass) const {
-    const auto corner = corners_.find(pass.corner.corner_number);
-    if (corner == corners_.end()) return std::nullopt;
-    const auto& latest = corner->second.latest;
-    return latest && latest->speed == pass.row.exit_speed ? latest : std::nullopt;
 }
 
 void CornerExit::struggle(Corner& corner, const Tick& tick) {

@@ -6,14 +6,8 @@
 
 #include <cstdint>
 #include <map>
-#include <optional>
 
 namespace driving {
-
-struct SlowExit {
-    float speed = 0, lost_kmh = 0;
-    int grade = 0;  // 1 to 3, the worst
-};
 
 // The speed at which the driver leaves each corner, beside the best shown there. Where it keeps
 // being lost there is a struggle, also in the next sessions, until a good exit shows that it is overcome.
@@ -22,15 +16,12 @@ struct CornerExit {
     void lap_done(const Tick& tick);
 
     [[nodiscard]] static bool can_be_compared(const Tick& tick);
-    // Of a corner's latest pass, when it was judged and found slow
-    [[nodiscard]] std::optional<SlowExit> slow_exit(const CornerPass& pass) const;
 
 private:
     struct Corner {
         float best = 0;  // km/h
         int passes = 0;  // of valid laps
         bool struggled = false, overcome = false;
-        std::optional<SlowExit> latest;
     };
     void struggle(Corner& corner, const Tick& tick);
     static void overcome(Corner& corner, const Tick& tick, Lines& lines);

@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "driving/analyses/gears/gear_learning.h"
-#include "driving/analyses/phrases.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 #include "driving/tick/analyses.h"
@@ -15,8 +14,8 @@
 
 namespace driving {
 
-using coaching::CoachingMessage;
 using coaching::LoopAction;
+using coaching::Severity;
 
 namespace {
 
@@ -24,24 +23,9 @@ constexpr double longest_gap_s = 1;  // between two frames that belong together
 
 std::string hundreds(double rpm) { return fmt::format("{:.0f}", std::round(rpm / 100) * 100); }
 
-std::string duration_phrase(double seconds) { return lap_time_phrase(std::llround(seconds * 1000)); }
-
-std::int32_t gear_on_display(const Tick& tick, std::int32_t gear) {
-    return names::normalize_truck_gear(tick.game, tick.frame.car, gear);
 }
 
-// The first fault of a kind may be chance.
-void tell(CoachingMessage line, bool is_first, const Tick& tick, Lines& lines) {
-    line.expiry_s = 8;
-    line.category = "gears";
-    line.confidence = is_first ? 0.5F : 1;
-    if (!line.corner_number) line.corner_number = tick.technique.now().corner;
-    lines.add(std::move(line));
-}
-
-}
-
-void GearChoice::watch(const Tick& tick, Lines& lines, Analyses& all) {
+void GearChoice::watch(const Tick& tick, Analyses& all) {
     const telemetry::TelemetryData& frame = tick.frame;
     if (!car_.gearbox || frame.car != car_.name || tick.game != car_.game)
         begin_car(tick, all.get<GearLearning>().gearbox(tick));
@@ -51,14 +35,13 @@ void GearChoice::watch(const Tick& tick, Lines& lines, Analyses& all) {
 
     if (!tick.qualifying) {
         tick.technique.watched_for(LoopAction::gear_lower);
-        if (const auto over = follow(lugging_, lugs(tick), "low RPM", tick))
-            judge_lugging(*over, tick, lines);
+        if (const auto over = follow(lugging_, lugs(tick), "low RPM", tick)) judge_lugging(*over, tick);
     }
     tick.technique.watched_for(LoopAction::upshift_sooner);
     if (const auto before = car_.in_gear; before && frame.gear == before->gear + 1)
-        judge_upshift(*before, tick, lines);
+        judge_upshift(*before, tick);
     if (const auto over = follow(on_limiter_, is_on_limiter(tick), "limiter", tick))
-        judge_limiter(*over, tick, lines);
+        judge_limiter(*over, tick);
 
     car_.before = Moment{tick.now, frame.gear, frame.rpms};
     if (frame.gear > 0) car_.in_gear = car_.before;
@@ -119,45 +102,29 @@ bool GearChoice::is_on_limiter(const Tick& tick) const {
            && frame.rpms >= car_.limiter_rpm - 100;
 }
 
-void GearChoice::judge_lugging(const Period& period, const Tick& tick, Lines& lines) {
+void GearChoice::judge_lugging(const Period& period, const Tick& tick) {
     const double seconds = tick.now - period.first.time, rpm = period.rpm_sum / period.frames;
     if (seconds < 1) return;
-    const char* key = rpm < 5000 || seconds > 3 ? "gear.low_rpm_severe" : "gear.low_rpm_mild";
-    tick.technique.add_fault(key, {"low_rpm", "rpm", rpm}, period.at);
+    const Severity severity = rpm < 5000 || seconds > 3 ? Severity::severe : Severity::mild;
+    tick.technique.add_fault(LoopAction::gear_lower, severity, {"low_rpm", "rpm", rpm}, period.at);
     ++lugged_;
-    if (!lugging_line_.start_if_due(tick.now)) return;
-    tell({.key = key,
-          .values = {{"rpm", hundreds(rpm)}, {"duration", duration_phrase(seconds)}},
-          .corner_number = period.at.corner},
-         lugged_ == 1, tick, lines);
 }
 
-void GearChoice::judge_upshift(const Moment& before, const Tick& tick, Lines& lines) {
+void GearChoice::judge_upshift(const Moment& before, const Tick& tick) {
     const auto optimal = car_.gearbox->optimal_upshift_rpm(before.gear, circuit_);
     if (!optimal || tick.now - before.time > longest_gap_s) return;
     const float overshoot = before.rpm - *optimal;
     if (!(overshoot > 300) || !std::isfinite(overshoot)) return;
-    const char* key = overshoot > 800 ? "gear.late_shift_severe" : "gear.late_shift_mild";
-    tick.technique.add_fault(key, {"shift_overshoot", "rpm", overshoot});
+    const Severity severity = overshoot > 800 ? Severity::severe : Severity::mild;
+    tick.technique.add_fault(LoopAction::upshift_sooner, severity, {"shift_overshoot", "rpm", overshoot});
     ++shifted_late_;
-    if (!late_shift_line_.start_if_due(tick.now)) return;
-    tell({.key = key, .values = {{"overshoot", hundreds(overshoot)}, {"shift_rpm", hundreds(*optimal)}}},
-         shifted_late_ == 1, tick, lines);
 }
 
-void GearChoice::judge_limiter(const Period& period, const Tick& tick, Lines& lines) {
+void GearChoice::judge_limiter(const Period& period, const Tick& tick) {
     const double seconds = tick.now - period.first.time;
     if (seconds < 0.3) return;
-    const auto key = [](bool is_severe) { return is_severe ? "gear.limiter_severe" : "gear.limiter_mild"; };
-    tick.technique.add_fault(key(seconds > 1), {"limiter", "s", seconds});
-    if (!limiter_line_.start_if_due(tick.now)) return;
-    const auto optimal = car_.gearbox->optimal_upshift_rpm(period.first.gear, circuit_);
-    CoachingMessage line{.key = key(seconds > 1 && optimal),
-                         .values = {{"duration", duration_phrase(seconds)},
-                                    {"gear", std::to_string(gear_on_display(tick, period.first.gear))},
-                                    {"rpm_limiter", hundreds(car_.limiter_rpm)}}};
-    if (optimal) line.values.push_back({"shift_rpm", hundreds(*optimal)});
-    tell(std::move(line), false, tick, lines);
+    tick.technique.add_fault(LoopAction::upshift_sooner, seconds > 1 ? Severity::severe : Severity::mild,
+                             {"limiter", "s", seconds});
 }
 
 void GearChoice::publish(const Tick&, DrivingSnapshot& snapshot) const {

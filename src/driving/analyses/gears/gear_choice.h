@@ -1,7 +1,5 @@
 #pragma once
 #include "driving/analyses/gears/gearbox.h"
-#include "driving/tick/cooldown.h"
-#include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
 #include <cstdint>
@@ -10,13 +8,14 @@
 
 namespace driving {
 
+class Analyses;
 struct DrivingSnapshot;
 
 // Notices a gear that is too high for a corner, a shift that comes too late, and an engine on the limiter.
 // What it sees of the car it teaches the gearbox.
 class GearChoice {
 public:
-    void watch(const Tick& tick, Lines& lines, Analyses& all);
+    void watch(const Tick& tick, Analyses& all);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
@@ -40,9 +39,9 @@ private:
     void teach(const Tick& tick);
     [[nodiscard]] bool lugs(const Tick& tick) const;
     [[nodiscard]] bool is_on_limiter(const Tick& tick) const;
-    void judge_lugging(const Period& period, const Tick& tick, Lines& lines);
-    void judge_upshift(const Moment& before, const Tick& tick, Lines& lines);
-    void judge_limiter(const Period& period, const Tick& tick, Lines& lines);
+    void judge_lugging(const Period& period, const Tick& tick);
+    void judge_upshift(const Moment& before, const Tick& tick);
+    void judge_limiter(const Period& period, const Tick& tick);
     void log_state(const Tick& tick) const;
 
     struct Car {
@@ -58,7 +57,6 @@ private:
     Circuit circuit_;
     std::optional<Period> lugging_, on_limiter_;
     std::uint64_t frames_ = 0;
-    Cooldown lugging_line_{30}, late_shift_line_{20}, limiter_line_{15};
     std::uint32_t lugged_ = 0, shifted_late_ = 0;
 };
 

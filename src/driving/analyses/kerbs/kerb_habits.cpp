@@ -4,7 +4,6 @@
 #include "tracks/corner_position.h"
 
 #include <algorithm>
-#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -35,16 +34,16 @@ KerbHabits::Parts KerbHabits::Lap::taken_in(std::uint8_t corner) const {
     return found != kerbs.end() ? found->second : Parts();
 }
 
-void KerbHabits::step(const Tick& tick, bool is_on_kerb, Lines& lines) {
+void KerbHabits::step(const Tick& tick, bool is_on_kerb) {
     const telemetry::TelemetryData& frame = tick.frame;
     if (corners_ != tick.corners) follow_corners(tick);
     if (frame.lap_number < 1) return lose_sight();
-    if (frame.lap_number != lap_number_) begin_lap(tick, lines);
+    if (frame.lap_number != lap_number_) begin_lap(tick);
     if (!frame.is_valid_lap || tick.wet) is_clean_ = false;
     notice_jump(tick);
     if (const auto from = std::exchange(distance_, frame.distance)) open_visits(tick, *from);
     if (is_on_kerb) note_kerb(frame.distance);
-    close_visits(tick, lines);
+    close_visits(tick);
     for (const Visit& visit : visits_)
         if (visit.expected.any()) tick.technique.keep_kerb_visit_open(visit.corner.corner_number);
 }
@@ -76,7 +75,6 @@ void KerbHabits::lose_sight() {
 void KerbHabits::new_stint() {
     lose_sight();
     lap_ = {.id = lap_.id + 1};
-    told_ = 0;
 }
 
 void KerbHabits::follow_corners(const Tick& tick) {
@@ -84,16 +82,15 @@ void KerbHabits::follow_corners(const Tick& tick) {
     if (before && lie_alike(*before, *corners_)) return;
     new_stint();
     latest_.clear();
-    corner_lines_.clear();
     if (!corners_->corners.empty())
         log_info("[CURB] {} corners loaded for '{}', clearing per-corner kerb history",
                  corners_->corners.size(), corners_->track);
 }
 
-void KerbHabits::begin_lap(const Tick& tick, Lines& lines) {
+void KerbHabits::begin_lap(const Tick& tick) {
     constexpr float near_line = 100;  // m
     const bool saw_line = distance_ || tick.frame.distance < near_line;
-    if (lap_began_ && tick.now > *lap_began_) finish_lap(tick, lines);
+    if (lap_began_ && tick.now > *lap_began_) finish_lap(tick);
     lap_ = {.id = lap_.id + 1};
     lap_number_ = tick.frame.lap_number;
     lap_began_ = saw_line ? std::optional(tick.now) : std::nullopt;
@@ -101,7 +98,7 @@ void KerbHabits::begin_lap(const Tick& tick, Lines& lines) {
     distance_.reset();
 }
 
-void KerbHabits::finish_lap(const Tick& tick, Lines& lines) {
+void KerbHabits::finish_lap(const Tick& tick) {
     lap_.seconds = tick.now - *lap_began_;
     log_info("[CURB] Lap done in {:.1f}s, clean={}, kerbed {} of {} track corners", lap_.seconds, is_clean_,
              lap_.kerbs.size(), lap_.passed.size());
@@ -109,7 +106,6 @@ void KerbHabits::finish_lap(const Tick& tick, Lines& lines) {
     keep_quickest();
     latest_.push_back(lap_);
     if (latest_.size() > latest_laps) latest_.erase(latest_.begin());
-    tell_of_left_out(tick, lines);
 }
 
 void KerbHabits::open_visits(const Tick& tick, float from) {
@@ -143,7 +139,7 @@ void KerbHabits::note_kerb(float distance) {
             visit.taken.set(part);
 }
 
-void KerbHabits::close_visits(const Tick& tick, Lines& lines) {
+void KerbHabits::close_visits(const Tick& tick) {
     constexpr double exit_kerb_s = 3;
     bool closed_earlier_lap = false;
     for (auto visit = visits_.begin(); visit != visits_.end();) {
@@ -159,9 +155,7 @@ void KerbHabits::close_visits(const Tick& tick, Lines& lines) {
         closed_earlier_lap |= is_earlier;
         visit = visits_.erase(visit);
     }
-    if (!closed_earlier_lap) return;
-    keep_quickest();
-    tell_of_left_out(tick, lines);
+    if (closed_earlier_lap) keep_quickest();
 }
 
 void KerbHabits::close(const Visit& visit, const Tick& tick) {
@@ -169,12 +163,10 @@ void KerbHabits::close(const Visit& visit, const Tick& tick) {
     if (visit.is_wet || visit.taken[approach]) return;  // which kerb that was is not known
     for (const Part part : {apex, exit}) {
         if (!visit.expected[part]) continue;
-        tick.technique.watched_for(part == apex ? LoopAction::kerb_more_apex : LoopAction::kerb_more_exit,
-                                   visit.at);
+        const LoopAction cure = part == apex ? LoopAction::kerb_more_apex : LoopAction::kerb_more_exit;
+        tick.technique.watched_for(cure, visit.at);
         if (!visit.taken[part])
-            tick.technique.add_fault(
-                part == apex ? "loop.action.kerb_more_apex" : "loop.action.kerb_more_exit",
-                {"kerb_phase_used", "boolean", 0}, visit.at);
+            tick.technique.add_fault(cure, {}, {"kerb_phase_used", "boolean", 0}, visit.at);
     }
 }
 
@@ -196,28 +188,6 @@ KerbHabits::Parts KerbHabits::left_out_in(std::uint8_t corner) const {
             std::ranges::count_if(quickest_, took_it) >= 2 && std::ranges::none_of(latest_, took_it);
     }
     return left_out;
-}
-
-void KerbHabits::tell_of_left_out(const Tick& tick, Lines& lines) {
-    constexpr int most_lines = 2;
-    if (tick.wet || told_ >= most_lines || !line_.is_due(tick.now)) return;
-    for (const CornerDefinition& corner : corners_->corners) {
-        const std::uint8_t number = corner.corner_number;
-        if (left_out_in(number).none()) continue;
-        if (!corner_lines_.try_emplace(number, Cooldown{600}).first->second.start_if_due(tick.now)) continue;
-        log_info("[CURB] Underuse at track corner {}: kerbed on the quickest laps, skipped on the last {}",
-                 number, latest_laps);
-        line_.start(tick.now);
-        ++told_;
-        return lines.add(
-            {.key = "curb.underuse",
-             .values = {{"corner", tracks::corner_label(tick.texts, corner, tick.coaching.corner_naming)}},
-             .priority = coaching::Priority::low,
-             .expiry_s = 15,
-             .category = "curb_usage_summary",
-             .corner_number = tick.technique.now().corner,
-             .fingerprint = coaching::fingerprint(fmt::format("curb.underuse:T{}", number))});
-    }
 }
 
 }

@@ -1,6 +1,4 @@
 #pragma once
-#include "driving/tick/cooldown.h"
-#include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
 #include <bitset>
@@ -16,7 +14,7 @@ namespace driving {
 // Remembers which kerbs the driver took on the quickest laps, and notices when one of them is left out.
 class KerbHabits {
 public:
-    void step(const Tick& tick, bool is_on_kerb, Lines& lines);
+    void step(const Tick& tick, bool is_on_kerb);
     // Something was not seen, so the laps so far cannot be compared with those to come.
     void lose_sight();
     void new_stint();
@@ -43,16 +41,15 @@ private:
     };
     void follow_corners(const Tick& tick);
     void notice_jump(const Tick& tick);
-    void begin_lap(const Tick& tick, Lines& lines);
-    void finish_lap(const Tick& tick, Lines& lines);
+    void begin_lap(const Tick& tick);
+    void finish_lap(const Tick& tick);
     void open_visits(const Tick& tick, float from);
     void note_kerb(float distance);
-    void close_visits(const Tick& tick, Lines& lines);
+    void close_visits(const Tick& tick);
     void close(const Visit& visit, const Tick& tick);
     void keep_quickest();
     [[nodiscard]] bool has_visit(std::uint64_t lap) const;
     [[nodiscard]] Parts left_out_in(std::uint8_t corner) const;
-    void tell_of_left_out(const Tick& tick, Lines& lines);
 
     std::shared_ptr<const CornerList> corners_;
     std::vector<Visit> visits_;
@@ -64,10 +61,6 @@ private:
     std::optional<float> place_;       // ... and as a part of the lap
     std::optional<double> turned_at_;  // s: the place turned, and the lap is still to be counted
     std::vector<Lap> quickest_, latest_;
-
-    int told_ = 0;
-    Cooldown line_{180};
-    std::map<std::uint8_t, Cooldown> corner_lines_;
 };
 
 }

@@ -24,7 +24,7 @@ void Kerbs::observe(const Tick& tick) {
     figures_ = {.stint = figures_.stint + 1};
 }
 
-void Kerbs::watch(const Tick& tick, Lines& lines) {
+void Kerbs::watch(const Tick& tick) {
     constexpr float slowest = 60;  // km/h; below it a kerb does no harm
     if (seen_ && tick.number - seen_->tick > 1) {
         habits_.lose_sight();
@@ -35,16 +35,16 @@ void Kerbs::watch(const Tick& tick, Lines& lines) {
     if (tick.frame.kerb_vibration > 0 && !std::exchange(has_felt_vibration_, true))
         log_info("[CURB] Kerb vibration data detected! Game supports direct curb detection (value={:.3f})",
                  tick.frame.kerb_vibration);
-    habits_.step(tick, sensor_.feel(tick.frame).has_value(), lines);
+    habits_.step(tick, sensor_.feel(tick.frame).has_value());
     if (tick.frame.speed < slowest)
         contact_.reset();
     else
-        follow_contact(tick, lines);
+        follow_contact(tick);
     if (!contact_) sensor_.settle(tick.frame, seen_ ? std::max(tick.now - seen_->at, 0.0) : 0);
     seen_ = {tick.number, tick.now, vertical_of(tick)};
 }
 
-void Kerbs::follow_contact(const Tick& tick, Lines& lines) {
+void Kerbs::follow_contact(const Tick& tick) {
     constexpr int longest_s = 3;       // then the car rests otherwise, in a banking or under its wings
     constexpr double clear_s = 0.085;  // three frames, however they jitter
     tick.technique.watched_for(tick.wet ? LoopAction::kerb_off_wet : LoopAction::kerb_softer);
@@ -54,13 +54,13 @@ void Kerbs::follow_contact(const Tick& tick, Lines& lines) {
             "this "
             "frame.",
             tick.now - contact_->since, longest_s);
-        finish_contact(tick, lines);
+        finish_contact(tick);
         sensor_ = {};
     }
     if (const auto sign = sensor_.feel(tick.frame))
         touch(*sign, tick);
     else if (contact_ && tick.now - contact_->last >= clear_s)
-        finish_contact(tick, lines);
+        finish_contact(tick);
 }
 
 void Kerbs::touch(KerbSensor::Sign sign, const Tick& tick) {
@@ -85,10 +85,10 @@ void Kerbs::touch(KerbSensor::Sign sign, const Tick& tick) {
     contact_->at = tick.technique.now();
 }
 
-void Kerbs::finish_contact(const Tick& tick, Lines& lines) {
+void Kerbs::finish_contact(const Tick& tick) {
     const Contact contact = *std::exchange(contact_, std::nullopt);
     const float severity = std::min(contact.jolt / KerbFigures::full_scale_ms2, 1.0F);
-    if (severity >= (tick.wet ? 0.5F : 1)) judge_strike(contact, tick, lines);
+    if (severity >= (tick.wet ? 0.5F : 1)) judge_strike(contact, tick);
     if (severity > 0) {
         figures_.mean_severity +=
             (severity - figures_.mean_severity) / static_cast<float>(++figures_.samples);
@@ -102,16 +102,10 @@ void Kerbs::finish_contact(const Tick& tick, Lines& lines) {
             severity, contact.vibration, contact.jolt, figures_.contacts, figures_.samples);
 }
 
-void Kerbs::judge_strike(const Contact& contact, const Tick& tick, Lines& lines) {
-    const char* key = tick.wet ? "curb.excessive_wet" : "curb.excessive_heavy";
-    if (contact.at.corner) tick.technique.add_fault(key, {"curb_jolt", "m/s^2", contact.jolt}, contact.at);
-    if (!line_.start_if_due(tick.now)) return;
-    lines.add({.key = key,
-               .values = {{"spd", fmt::format("{:.0f}", contact.speed)}},
-               .priority = tick.wet ? coaching::Priority::high : coaching::Priority::medium,
-               .expiry_s = 10,
-               .category = "curb_usage",
-               .corner_number = tick.technique.now().corner});
+void Kerbs::judge_strike(const Contact& contact, const Tick& tick) {
+    if (contact.at.corner)
+        tick.technique.add_fault(tick.wet ? LoopAction::kerb_off_wet : LoopAction::kerb_softer, {},
+                                 {"curb_jolt", "m/s^2", contact.jolt}, contact.at);
 }
 
 void Kerbs::publish(const Tick&, DrivingSnapshot& snapshot) const { snapshot.kerbs = figures_; }

@@ -11,7 +11,7 @@ struct DrivingSnapshot;
 class Kerbs {
 public:
     void observe(const Tick& tick);
-    void watch(const Tick& tick, Lines& lines);
+    void watch(const Tick& tick);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
     void new_session();
 
@@ -36,10 +36,10 @@ private:
         double at;
         float vertical;
     };
-    void follow_contact(const Tick& tick, Lines& lines);
+    void follow_contact(const Tick& tick);
     void touch(KerbSensor::Sign sign, const Tick& tick);
-    void finish_contact(const Tick& tick, Lines& lines);
-    void judge_strike(const Contact& contact, const Tick& tick, Lines& lines);
+    void finish_contact(const Tick& tick);
+    void judge_strike(const Contact& contact, const Tick& tick);
 
     KerbSensor sensor_;
     KerbHabits habits_;
@@ -47,7 +47,6 @@ private:
     std::optional<Seen> seen_;  // last
     KerbFigures figures_;
     bool is_on_out_lap_ = false, has_felt_vibration_ = false;
-    Cooldown line_{30};
 };
 
 }

@@ -1,7 +1,5 @@
 #include "driving/analyses/steering/steering.h"
 
-#include "base/log.h"
-#include "base/texts.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 
@@ -12,18 +10,11 @@
 namespace driving {
 namespace {
 
-constexpr std::uint32_t fewest_corrections = 3;
-
 bool is_cornering(const telemetry::TelemetryData& frame) {
     if (frame.g_lat != 0) return std::fabs(frame.g_lat) > 0.3F;
     return std::fabs(frame.steer_angle) > 30;  // the game tells no forces
 }
 
-}
-
-const char* Steering::Judged::fault() const {
-    if (corrections < fewest_corrections || rate() < threshold) return nullptr;
-    return rate() >= 1.25F * threshold ? "steering.corrections_high" : "steering.corrections_low";
 }
 
 float Steering::threshold(std::uint32_t changes_of_direction) const {
@@ -63,53 +54,18 @@ void Steering::follow(Corner& corner, const Tick& tick) {
 }
 
 void Steering::finish(const Corner& corner, const Tick& tick) {
-    constexpr std::size_t most_untold = 8;
-    const Judged judged{tick.now - corner.since, corner.corrections, threshold(corner.changes_of_direction),
-                        corner.at.corner};
+    constexpr std::uint32_t fewest_corrections = 3;
+    const auto rate = static_cast<float>(corner.corrections / (tick.now - corner.since));
+    const float most = threshold(corner.changes_of_direction);
     ++corners_;
-    corrections_ += judged.corrections;
-    usual_.add(judged.rate(), tick);
+    corrections_ += corner.corrections;
+    usual_.add(rate, tick);
     tick.technique.watched_for(coaching::LoopAction::one_steering_input, corner.at);
-    if (const char* key = judged.fault())
-        tick.technique.add_fault(
-            key, {"steering_corrections", "count", static_cast<double>(judged.corrections)}, corner.at);
-    if (tick.qualifying || !tick.allows(2, "level2_steering")) return;
-    untold_.push_back(judged);
-    if (untold_.size() <= most_untold) return;
-    untold_.pop_front();
-    if (++dropped_ == 1 || dropped_ % 50 == 0)
-        log_info(
-            "[L2-DIAG] steering_smoothness: coaching latch full, oldest corner dropped from coaching (total "
-            "dropped={})",
-            dropped_);
-}
-
-void Steering::judge(const Tick& tick, Lines& lines) {
-    for (const Judged& judged : std::exchange(untold_, {})) {
-        ++considered_;
-        tell(judged, tick, lines);
-    }
-}
-
-void Steering::tell(const Judged& judged, const Tick& tick, Lines& lines) const {
-    if (!line_.is_due(tick.now))
-        return log_info("[L2-DIAG] steering_smoothness: cooldown, corrections={}, remaining={:.0f}s",
-                        judged.corrections, *line_.started + line_.seconds - tick.now);
-    const char* key = judged.fault();
-    if (!key)
-        return log_info(
-            "[L2-DIAG] steering_smoothness: below bar, corr={} rate={:.1f}/s (need >={:.1f}/s and {} "
-            "corrections), dur={:.1f}s, baseline n={}",
-            judged.corrections, judged.rate(), judged.threshold, fewest_corrections, judged.seconds,
-            usual_.corners());
-    lines.add({.key = key,
-               .values = {{"count", std::to_string(judged.corrections)}},
-               .expiry_s = 8,
-               .category = "steering",
-               .corner_number = judged.corner,
-               .reason = tick.texts.translate("reason.steering.pick_line_and_commit"),
-               .confidence = considered_ < 4 ? 0.5F : 1},
-              [](Steering& self, const Heard& heard) { self.line_.start(heard.at); });
+    if (corner.corrections < fewest_corrections || rate < most) return;
+    tick.technique.add_fault(coaching::LoopAction::one_steering_input,
+                             rate >= 1.25F * most ? coaching::Severity::severe : coaching::Severity::mild,
+                             {"steering_corrections", "count", static_cast<double>(corner.corrections)},
+                             corner.at);
 }
 
 void Steering::publish(const Tick&, DrivingSnapshot& snapshot) const {
@@ -125,9 +81,7 @@ void Steering::publish(const Tick&, DrivingSnapshot& snapshot) const {
 
 void Steering::new_session() {
     corner_.reset();
-    untold_.clear();
     at_speed_ = corners_ = corrections_ = 0;
-    line_.started.reset();
 }
 
 }

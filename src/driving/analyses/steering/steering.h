@@ -1,12 +1,9 @@
 #pragma once
 #include "driving/analyses/steering/steering_baseline.h"
 #include "driving/readings/steering_reversals.h"
-#include "driving/tick/cooldown.h"
-#include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
 #include <cstdint>
-#include <deque>
 #include <optional>
 
 namespace driving {
@@ -18,7 +15,6 @@ struct DrivingSnapshot;
 class Steering {
 public:
     void observe(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines);
     void lap_done(const Tick& tick) { usual_.save_again(tick); }
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
     void new_session();  // what is usual stays
@@ -36,27 +32,14 @@ private:
         std::uint32_t changes_of_direction = 0;  // of the road, which the hands have to follow
         float bend = 0;                          // where it last bent clearly, signed
     };
-    struct Judged {
-        double seconds;
-        std::uint32_t corrections;
-        float threshold;
-        std::optional<std::uint8_t> corner;
-
-        [[nodiscard]] float rate() const { return static_cast<float>(corrections / seconds); }
-        [[nodiscard]] const char* fault() const;  // its key; null: none
-    };
     void follow(Corner& corner, const Tick& tick);
     void finish(const Corner& corner, const Tick& tick);
-    void tell(const Judged& judged, const Tick& tick, Lines& lines) const;
     [[nodiscard]] float threshold(std::uint32_t changes_of_direction) const;
 
     SteeringBaseline usual_;
     std::optional<Corner> corner_;
-    std::deque<Judged> untold_;  // oldest first
     std::uint64_t at_speed_ = 0;
     std::uint64_t corners_ = 0, corrections_ = 0;  // of the session
-    std::uint64_t considered_ = 0, dropped_ = 0;   // corners, for a line
-    Cooldown line_{25};
 };
 
 }

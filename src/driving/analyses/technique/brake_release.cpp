@@ -1,7 +1,5 @@
 #include "driving/analyses/technique/brake_release.h"
 
-#include "base/texts.h"
-
 #include <algorithm>
 #include <cstdint>
 #include <vector>
@@ -47,7 +45,7 @@ Fall fall_of(std::span<const Sample> release) {
 
 }
 
-void BrakeRelease::watch(const Tick& tick, Lines& lines) {
+void BrakeRelease::watch(const Tick& tick) {
     const float brake = tick.frame.brake;
     tick.technique.watched_for(coaching::LoopAction::release_slower);
     tick.technique.watched_for(coaching::LoopAction::release_one_motion);
@@ -60,40 +58,27 @@ void BrakeRelease::watch(const Tick& tick, Lines& lines) {
         // The last moment with the pedal still down belongs to it.
         auto first = std::ranges::lower_bound(samples_, *began_, {}, &Sample::time);
         if (first != samples_.begin()) --first;
-        judge(tick, std::vector(first, samples_.end()), lines);
+        judge(tick, std::vector(first, samples_.end()));
     }
     peak_ = 0;
     began_.reset();
 }
 
-void BrakeRelease::judge(const Tick& tick, std::span<const Sample> release, Lines& lines) {
+void BrakeRelease::judge(const Tick& tick, std::span<const Sample> release) {
     if (release.size() < 2) return;
-    coaching::CoachingMessage line{.expiry_s = 8,
-                                   .category = "level2_trail_braking_release",
-                                   .corner_number = tick.technique.now().corner,
-                                   .reason = tick.texts.translate("reason.trail.sudden_release")};
     const Sample &first = release.front(), &last = release.back();
     if (const Fall fall = fall_of(release); fall.fastest >= 4) {
-        line.key = fall.largest >= 0.61 ? "trail.release_sudden_severe" : "trail.release_sudden_moderate";
-        tick.technique.add_fault(line.key, {"brake_drop", "fraction", fall.largest});
-        if (line_.is_to_be_told(tick)) lines.add(std::move(line));
+        tick.technique.add_fault(
+            coaching::LoopAction::release_slower,
+            fall.largest >= 0.61 ? coaching::Severity::severe : coaching::Severity::moderate,
+            {"brake_drop", "fraction", fall.largest});
+        spells_.add(tick);
     } else if (const int steps = steps_of(release);
                steps > 3 && last.time - first.time >= 0.15 && first.brake - last.brake >= 0.3F) {
-        line.key = "trail.release_jerky";
-        tick.technique.add_fault(line.key, {"release_steps", "count", static_cast<double>(steps)});
-        if (!line_.cooldown.start_if_due(tick.now, tick.cooldown_factor())) return;
-        ++line_.spells;
-        lines.add(std::move(line));
+        tick.technique.add_fault(coaching::LoopAction::release_one_motion, {},
+                                 {"release_steps", "count", static_cast<double>(steps)});
+        spells_.add(tick);
     }
-}
-
-void BrakeRelease::lap_done(Lines& lines) {
-    const std::uint32_t count = line_.lap_done();
-    if (count < 2) return;
-    lines.add({.key = "trail.lap_summary_release",
-               .values = {{"count", std::to_string(count)}},
-               .expiry_s = 10,
-               .category = "level2_trail_braking_summary"});
 }
 
 }

@@ -1,6 +1,5 @@
 #pragma once
-#include "driving/analyses/technique/once_a_lap.h"
-#include "driving/tick/lines.h"
+#include "driving/analyses/technique/spells.h"
 
 #include <deque>
 #include <optional>
@@ -10,9 +9,8 @@ namespace driving {
 
 // Whether the brake was released slowly and in one motion.
 struct BrakeRelease {
-    void watch(const Tick& tick, Lines& lines);
-    void lap_done(Lines& lines);
-    [[nodiscard]] std::uint32_t spells() const { return line_.spells; }
+    void watch(const Tick& tick);
+    [[nodiscard]] std::uint32_t spells() const { return spells_.of_session; }
 
     struct Sample {
         double time;  // s
@@ -20,12 +18,12 @@ struct BrakeRelease {
     };
 
 private:
-    void judge(const Tick& tick, std::span<const Sample> release, Lines& lines);
+    void judge(const Tick& tick, std::span<const Sample> release);
 
     std::deque<Sample> samples_;  // of the last moment
     float peak_ = 0;
     std::optional<double> began_;  // s
-    OnceALap line_{.cooldown = {45}};
+    Spells spells_{{45}};
 };
 
 }

@@ -1,6 +1,4 @@
 #pragma once
-#include "driving/tick/cooldown.h"
-#include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
 #include <optional>
@@ -9,7 +7,7 @@ namespace driving {
 
 // Tyres that brake hard cannot turn: notices full braking with the wheel already turned.
 struct BrakeWhileTurning {
-    void watch(const Tick& tick, Lines& lines);
+    void watch(const Tick& tick);
 
     std::uint32_t faults = 0;
 
@@ -18,10 +16,9 @@ private:
         double from = 0, to = 0;  // s
         coaching::TechniqueMoment at;
     };
-    void judge(const Tick& tick, const Stretch& stretch, Lines& lines);
+    void judge(const Tick& tick, const Stretch& stretch);
 
     std::optional<Stretch> stretch_;
-    Cooldown line_{30};
 };
 
 }

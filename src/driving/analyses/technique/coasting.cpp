@@ -1,12 +1,13 @@
 #include "driving/analyses/technique/coasting.h"
 
-#include "base/texts.h"
 #include "driving/driving_snapshot.h"
 
 #include <cmath>
 #include <utility>
 
 namespace driving {
+
+using enum coaching::LoopAction;
 
 void Coasting::extend(std::optional<Stretch>& stretch, const Tick& tick) {
     const float speed = tick.frame.speed;
@@ -15,8 +16,7 @@ void Coasting::extend(std::optional<Stretch>& stretch, const Tick& tick) {
     stretch->speed = speed;
 }
 
-void Coasting::watch(const Tick& tick, Lines& lines) {
-    using enum coaching::LoopAction;
+void Coasting::watch(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
     if (!all_) all_ = SessionFigures::Coasts();
     for (std::optional<Stretch>* open : {&rolling_, &half_throttle_})
@@ -27,7 +27,7 @@ void Coasting::watch(const Tick& tick, Lines& lines) {
     if (is_off_brake && frame.throttle < 0.05F) {
         extend(rolling_, tick);
     } else {
-        if (rolling_) judge_rolling(tick, *std::exchange(rolling_, std::nullopt), lines);
+        if (rolling_) judge_rolling(tick, *std::exchange(rolling_, std::nullopt));
         tick.technique.watched_for(no_coast);
         tick.technique.watched_for(throttle_to_brake);
     }
@@ -35,47 +35,32 @@ void Coasting::watch(const Tick& tick, Lines& lines) {
     if (is_off_brake && is_straight && frame.throttle >= 0.05F && frame.throttle < 0.15F) {
         extend(half_throttle_, tick);
     } else {
-        if (half_throttle_) judge_half_throttle(tick, *std::exchange(half_throttle_, std::nullopt), lines);
+        if (half_throttle_) judge_half_throttle(tick, *std::exchange(half_throttle_, std::nullopt));
         if (is_straight) tick.technique.watched_for(pick_a_pedal);
     }
 }
 
-void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch, Lines& lines) {
+void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch) {
     const double seconds = tick.now - stretch.from;
     const float lost = stretch.speed_before - tick.frame.speed;
     if (seconds < 0.3) return;
     count(seconds);
-    if (lost < 1) return;
-    const bool may_speak = line_.start_if_due(tick.now, tick.cooldown_factor());
-    if (lost > 30) return;  // not by rolling alone
-    const char* key = tick.frame.brake >= 0.05F ? "coasting.lift_to_brake"
-                      : seconds > 0.5           ? "coasting.dead_medium"
-                                                : "coasting.dead_low";
-    tick.technique.add_fault(key, {"coast", "s", seconds});
-    if (!may_speak) return;
-    lines.add({.key = key,
-               .expiry_s = 8,
-               .category = "coasting",
-               .corner_number = tick.technique.now().corner,
-               .reason = tick.texts.translate("reason.coasting.dead_time")});
+    if (lost < 1 || lost > 30) return;  // not by rolling alone
+    const coaching::CauseEvidence evidence{"coast", "s", seconds};
+    if (tick.frame.brake >= 0.05F)
+        tick.technique.add_fault(throttle_to_brake, {}, evidence);
+    else
+        tick.technique.add_fault(
+            no_coast, seconds > 0.5 ? coaching::Severity::moderate : coaching::Severity::mild, evidence);
 }
 
-void Coasting::judge_half_throttle(const Tick& tick, const Stretch& stretch, Lines& lines) {
+void Coasting::judge_half_throttle(const Tick& tick, const Stretch& stretch) {
     const double seconds = stretch.to - stretch.from;
     if (seconds < 0.5) return;
     count(seconds);
-    if (stretch.speed_lost() <= 2) return;
-    const bool may_speak = line_.start_if_due(tick.now, tick.cooldown_factor());
-    if (stretch.speed_lost() > 30 * seconds) return;
+    if (stretch.speed_lost() <= 2 || stretch.speed_lost() > 30 * seconds) return;
     if (stretch.at.corner)
-        tick.technique.add_fault("coasting.partial", {"partial_coast", "s", seconds}, stretch.at);
-    if (!may_speak) return;
-    lines.add({.key = "coasting.partial",
-               .priority = coaching::Priority::low,
-               .expiry_s = 8,
-               .category = "coasting",
-               .corner_number = stretch.at.corner,
-               .reason = tick.texts.translate("reason.coasting.lifting_without_committing")});
+        tick.technique.add_fault(pick_a_pedal, {}, {"partial_coast", "s", seconds}, stretch.at);
 }
 
 void Coasting::count(double seconds) {

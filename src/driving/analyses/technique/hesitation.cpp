@@ -7,7 +7,7 @@
 
 namespace driving {
 
-void Hesitation::watch(const Tick& tick, Lines& lines) {
+void Hesitation::watch(const Tick& tick) {
     const bool has_reasons = tick.may_be_race() || tick.wet || tick.takes_it_easy;
     if (has_reasons || (stretch_ && tick.now - stretch_->to > 1)) stretch_.reset();
     if (has_reasons) return;
@@ -20,17 +20,19 @@ void Hesitation::watch(const Tick& tick, Lines& lines) {
         return;
     }
     tick.technique.watched_for(coaching::LoopAction::full_throttle_sooner);
-    if (stretch_) judge(tick, *std::exchange(stretch_, std::nullopt), lines);
+    if (stretch_) judge(tick, *std::exchange(stretch_, std::nullopt));
 }
 
-void Hesitation::judge(const Tick& tick, const Stretch& stretch, Lines& lines) {
+void Hesitation::judge(const Tick& tick, const Stretch& stretch) {
     const double seconds = stretch.to - stretch.from;
     if (seconds < 0.5) return;
-    const char* key = seconds > 2   ? "throttle.hesitation_long"
-                      : seconds > 1 ? "throttle.hesitation_med"
-                                    : "throttle.hesitation_short";
-    tick.technique.add_fault(key, {"hesitation", "s", seconds});
-    if (line.is_to_be_told(tick)) lines.add(throttle_line(tick, key, "reason.throttle.partial_on_straight"));
+    using enum coaching::Severity;
+    tick.technique.add_fault(coaching::LoopAction::full_throttle_sooner,
+                             seconds > 2   ? severe
+                             : seconds > 1 ? moderate
+                                           : mild,
+                             {"hesitation", "s", seconds});
+    spells.add(tick);
 }
 
 }

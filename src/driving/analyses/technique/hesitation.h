@@ -1,6 +1,5 @@
 #pragma once
-#include "driving/analyses/technique/once_a_lap.h"
-#include "driving/tick/lines.h"
+#include "driving/analyses/technique/spells.h"
 
 #include <optional>
 
@@ -9,15 +8,15 @@ namespace driving {
 // Notices half throttle on a straight. In a race, in the rain and on the way home there are good reasons for
 // it.
 struct Hesitation {
-    void watch(const Tick& tick, Lines& lines);
+    void watch(const Tick& tick);
 
-    OnceALap line{.cooldown = {25}};
+    Spells spells{{25}};
 
 private:
     struct Stretch {
         double from, to;  // s
     };
-    void judge(const Tick& tick, const Stretch& stretch, Lines& lines);
+    void judge(const Tick& tick, const Stretch& stretch);
     std::optional<Stretch> stretch_;
 };
 

@@ -11,16 +11,16 @@ struct DrivingSnapshot;
 // The way of the throttle pedal out of a corner and down the straight.
 struct Throttle {
     void observe(const Tick& tick) { history_.add(tick); }
-    void watch(const Tick& tick, Lines& lines);
-    void lap_done(const Tick& tick, Lines& lines);
+    void watch(const Tick& tick);
+    void lap_done(const Tick& tick);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
     // How often the foot has done what it should not, in this session
-    struct Spells {
+    struct Faults {
         std::uint32_t stabs = 0, hesitations = 0, pumping = 0;
     };
-    [[nodiscard]] Spells spells() const {
-        return {wheelspin_.spike_line.spells, hesitation_.line.spells, motion_.pumping_spells};
+    [[nodiscard]] Faults spells() const {
+        return {wheelspin_.stabs.of_session, hesitation_.spells.of_session, motion_.pumping_spells};
     }
 
 private:

@@ -1,7 +1,5 @@
 #include "driving/analyses/technique/throttle_history.h"
 
-#include "base/texts.h"
-
 #include <cmath>
 
 namespace driving {
@@ -27,14 +25,6 @@ void ThrottleHistory::add(const Tick& tick) {
 
 std::span<const ThrottleHistory::Sample> ThrottleHistory::newest(std::size_t count) const {
     return samples_.size() < count ? std::span<const Sample>() : std::span(samples_).last(count);
-}
-
-coaching::CoachingMessage throttle_line(const Tick& tick, std::string key, std::string_view reason) {
-    return {.key = std::move(key),
-            .expiry_s = 8,
-            .category = "throttle",
-            .corner_number = tick.technique.now().corner,
-            .reason = tick.texts.translate(reason)};
 }
 
 }

@@ -1,5 +1,4 @@
 #pragma once
-#include "coaching/line.h"
 #include "driving/tick/tick.h"
 
 #include <span>
@@ -25,9 +24,5 @@ public:
 private:
     std::vector<Sample> samples_;
 };
-
-// What all lines about the throttle have in common
-[[nodiscard]] coaching::CoachingMessage throttle_line(const Tick& tick, std::string key,
-                                                      std::string_view reason);
 
 }

@@ -38,30 +38,29 @@ double unwound(Samples samples) {
 
 }
 
-void ThrottleMotion::watch(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
-    watch_pumping(tick, history, lines);
-    watch_wheel(tick, history, lines);
+void ThrottleMotion::watch(const Tick& tick, const ThrottleHistory& history) {
+    watch_pumping(tick, history);
+    watch_wheel(tick, history);
 }
 
-void ThrottleMotion::watch_pumping(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
+void ThrottleMotion::watch_pumping(const Tick& tick, const ThrottleHistory& history) {
     constexpr double hectic = 515'000;
     const Samples samples = history.newest(45);
     if (samples.empty()) return;
     tick.technique.watched_for(coaching::LoopAction::throttle_one_press);
     const double turns = share_of_turns(samples);
     if (turns <= 0.75 || variance_of_changes(samples) <= hectic) return;
-    const char* key = turns > 0.85 ? "throttle.jerky_med" : "throttle.jerky_mild";
     if (pumping_.is_due(tick.now)) {
         ++pumps;
-        tick.technique.add_fault(key, {"throttle_oscillation_fraction", "fraction", turns});
+        tick.technique.add_fault(coaching::LoopAction::throttle_one_press,
+                                 turns > 0.85 ? coaching::Severity::moderate : coaching::Severity::mild,
+                                 {"throttle_oscillation_fraction", "fraction", turns});
     }
     pumping_.start(tick.now);
-    if (!pumping_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
-    ++pumping_spells;
-    lines.add(throttle_line(tick, key, "reason.throttle.each_correction"));
+    if (same_spell_.start_if_due(tick.now, tick.cooldown_factor())) ++pumping_spells;
 }
 
-void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
+void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& history) {
     const Samples samples = history.newest(25);
     if (samples.empty() || samples.back().time - samples.front().time > 1.6) return;
     tick.technique.watched_for(coaching::LoopAction::no_steer_on_power);
@@ -75,11 +74,11 @@ void ThrottleMotion::watch_wheel(const Tick& tick, const ThrottleHistory& histor
     if (!std::ranges::all_of(samples, is_on_power)) return;
     const double degrees = unwound(samples);
     if (!accelerates_out || before.wheel < 12 || degrees >= 3) return;
-    const char* key = degrees < -1 ? "throttle.steer_adding" : "throttle.steer_held";
-    if (wheel_.is_due(tick.now)) tick.technique.add_fault(key, {"steering_unwind", "deg", degrees});
+    if (wheel_.is_due(tick.now))
+        tick.technique.add_fault(
+            degrees < -1 ? coaching::LoopAction::no_steer_on_power : coaching::LoopAction::unwind_on_throttle,
+            {}, {"steering_unwind", "deg", degrees});
     wheel_.start(tick.now);
-    if (!wheel_line_.start_if_due(tick.now, tick.cooldown_factor())) return;
-    lines.add(throttle_line(tick, key, "reason.throttle.with_steering_loaded"));
 }
 
 }

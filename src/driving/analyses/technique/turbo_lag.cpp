@@ -4,7 +4,7 @@
 
 namespace driving {
 
-void TurboLag::watch(const Tick& tick, const ThrottleHistory& history, Lines& lines) {
+void TurboLag::watch(const Tick& tick, const ThrottleHistory& history) {
     using Sample = ThrottleHistory::Sample;
     constexpr float least_boost = 0.2F, least_drop = 0.5F;  // bar
     const auto samples = history.newest(15);
@@ -14,13 +14,11 @@ void TurboLag::watch(const Tick& tick, const ThrottleHistory& history, Lines& li
     const auto is_low = [&](const Sample& sample) { return sample.boost <= 0.95F * highest; };
     if (drop <= least_drop || !std::ranges::all_of(samples.last(5), is_low)) return;
     const double percent = 100.0 * drop / highest;
-    const char* key = percent > 40 ? "throttle.turbo_severe" : "throttle.turbo_mild";
-    if (same_.is_due(tick.now)) tick.technique.add_fault(key, {"boost_drop", "%", percent});
+    if (same_.is_due(tick.now))
+        tick.technique.add_fault(coaching::LoopAction::keep_boost,
+                                 percent > 40 ? coaching::Severity::severe : coaching::Severity::mild,
+                                 {"boost_drop", "%", percent});
     same_.start(tick.now);
-    if (!line_.start_if_due(tick.now, tick.cooldown_factor())) return;
-    coaching::CoachingMessage line = throttle_line(tick, key, "reason.throttle.turbo_spooled");
-    line.priority = coaching::Priority::low;
-    lines.add(std::move(line));
 }
 
 }

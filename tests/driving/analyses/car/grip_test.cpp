@@ -26,15 +26,15 @@ TEST_F(Grip, is_shared_between_braking_and_turning) {
         wait(50);
         frame.g_lon = -braking;
         frame.g_lat = -turning;
-        return ask(analysis);
+        ask(analysis);
+        return faults();
     };
     EXPECT_EQ(at(0, 0), Keys{});
     EXPECT_EQ(at(1.2F, 0.1F), Keys{});
     EXPECT_EQ(at(0.3F, 0.4F), Keys{}) << "trail braking";
     EXPECT_EQ(at(0, 0), Keys{});
-    EXPECT_EQ(at(0.3F, 0.4F), Keys{"weight.simultaneous"});
+    EXPECT_EQ(at(0.3F, 0.4F), Keys{"brake_then_turn"});
     EXPECT_EQ(at(0.3F, 0.4F), Keys{}) << "the same corner still";
-    EXPECT_EQ(technique.take_faults().size(), 1);
 }
 
 TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {

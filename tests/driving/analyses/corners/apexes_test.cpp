@@ -1,9 +1,7 @@
 #include "base/log.h"
 #include "driving/analyses/corners/apex_hits.h"
-#include "driving/analyses/corners/line_and_apex.h"
 #include "driving/analyses/corners/reference_apex.h"
 #include "driving/analyses/kerbs/kerbs.h"
-#include "driving/corners/corner_scores.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -11,7 +9,6 @@
 #include <functional>
 
 using namespace driving;
-using Keys = std::vector<std::string>;
 
 namespace {
 
@@ -58,22 +55,17 @@ struct Apexes : testing::Test, TickMaker {
         references.trace =
             std::make_shared<coaching::ReferenceTrace>(*coaching::ReferenceTrace::build(lap, 1500, 1));
     }
-    Keys pass(auto& rule, int corner, const Speeds& speeds, float wide = 0, bool takes_kerb = false) {
+    void pass(int corner, const Speeds& speeds, float wide = 0, bool takes_kerb = false) {
         wait(50);
-        Keys keys;
         for (float at = 0; at <= 302; at += 2, wait(0.033), ++tick.number) {
             place(500 * static_cast<float>(corner - 1) + at, speeds, wide);
             tick.racing_line_offset =
                 references.trace->lateral_offset(*frame.player_world_position, frame.distance);
             frame.g_lat = -1;
             frame.suspension_travel = {20, takes_kerb && at == 200 ? 35.0F : 20.0F, 20, 20};
-            analyses.get<Kerbs>().watch(tick, lines);
-            if constexpr (requires { rule.observe(tick); })
-                rule.observe(tick);
-            else
-                for (const std::string& key : ask(rule)) keys.push_back(key);
+            analyses.get<Kerbs>().watch(tick);
+            ask(hits);
         }
-        return keys;
     }
     std::string lap_summary() {
         lines = {};
@@ -96,14 +88,17 @@ TEST_F(Apexes, of_the_best_lap_are_clear_only_as_one_short_dip) {
 }
 
 TEST_F(Apexes, are_hit_within_ten_metres_and_summed_up_after_the_lap) {
-    EXPECT_EQ(pass(hits, 1, slowest_at(108)), Keys{});
-    EXPECT_EQ(pass(hits, 2, slowest_at(88)), Keys{"apex_hit.close_early"});
-    EXPECT_EQ(pass(hits, 3, slowest_at(300)), Keys{}) << "still slowing at the exit";
+    pass(1, slowest_at(108));
+    pass(2, slowest_at(88));
+    pass(3, slowest_at(300));
+    EXPECT_FALSE(log.has("T1: apex"));
+    EXPECT_TRUE(log.has("T2: apex 12 m early"));
+    EXPECT_FALSE(log.has("T3: apex")) << "still slowing at the exit";
     EXPECT_EQ(lap_summary(), "") << "two passes say nothing";
-    pass(hits, 1, slowest_at(100));
-    EXPECT_EQ(pass(hits, 2, slowest_at(146), 2), Keys{"apex_hit.severe_late"});
+    pass(1, slowest_at(100));
+    pass(2, slowest_at(146), 2);
     EXPECT_TRUE(log.has("T2: apex 46 m late, 2.0m wide of ideal"));
-    pass(hits, 3, slowest_at(100));
+    pass(3, slowest_at(100));
     EXPECT_EQ(lap_summary(), "apex_hit.summary_mid_corner");
     EXPECT_EQ(lines.waiting()[0].line.values[0].value, "Turn 2");
 }
@@ -112,12 +107,13 @@ TEST_F(Apexes, are_hit_where_the_speed_hardly_changes_for_a_while) {
     const Speeds hardly_changing = [](float at) {
         return std::max(slowest_at(100)(at), 110.0F) + std::fabs(at - 118) / 500;
     };
-    EXPECT_EQ(pass(hits, 3, hardly_changing), Keys{});
+    pass(3, hardly_changing);
+    EXPECT_FALSE(log.has("T3: apex"));
 }
 
 TEST_F(Apexes, that_are_all_hit_are_praised_once) {
     const auto lap = [&](float apex) {
-        for (const int corner : {1, 2, 3}) pass(hits, corner, slowest_at(apex));
+        for (const int corner : {1, 2, 3}) pass(corner, slowest_at(apex));
         const std::string heard = lap_summary();
         if (!heard.empty()) take(lines.waiting()[0], hits);
         return heard;
@@ -132,24 +128,10 @@ TEST_F(Apexes, that_are_all_hit_are_praised_once) {
 
 TEST_F(Apexes, of_a_flat_corner_are_its_inside_kerb_once_the_driver_takes_it) {
     best_lap(flat);
-    for (const bool takes_kerb : {true, false, false}) pass(hits, 1, flat, 0, takes_kerb);
+    for (const bool takes_kerb : {true, false, false}) pass(1, flat, 0, takes_kerb);
     EXPECT_FALSE(log.has("learned as kerbed"));
-    pass(hits, 1, flat, 0, true);
+    pass(1, flat, 0, true);
     EXPECT_TRUE(log.has("learned as kerbed: 2/4"));
-}
-
-TEST_F(Apexes, that_are_slow_or_off_the_line_are_told_by_what_is_worse) {
-    for (const auto& [slower, wide, keys] :
-         std::vector<std::tuple<float, float, Keys>>{{2, 1, {}},
-                                                     {4, 1, {"line_apex.apex_slow"}},
-                                                     {4, 2.5F, {"line_apex.off_line_wider"}},
-                                                     {0, -2, {"line_apex.off_line_tighter"}}}) {
-        LineAndApex analysis;
-        pass(analysis, 1, slowest_at(100), wide);
-        const CornerPass done{.corner = tick.corners->corners[0], .row = {.apex_speed = 100 - slower}};
-        tick.corner = &done;
-        EXPECT_EQ(ask(analysis), keys) << slower << " " << wide;
-    }
 }
 
 }

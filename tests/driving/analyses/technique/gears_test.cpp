@@ -71,10 +71,8 @@ struct Gears : testing::Test, TickMaker {
     Keys hold(std::int32_t gear, float rpm, double seconds) {
         frame.gear = gear;
         frame.rpms = rpm;
-        Keys keys;
-        for (double time = 0; time < seconds; time += 0.033, wait(0.033))
-            for (const std::string& key : ask(choice)) keys.push_back(key);
-        return keys;
+        for (double time = 0; time < seconds; time += 0.033, wait(0.033)) ask(choice);
+        return faults();
     }
 };
 
@@ -86,9 +84,9 @@ TEST_F(Gears, lug_when_they_are_higher_than_on_the_best_lap) {
         Keys keys;
     };
     tick.in_corner = &corner;
-    for (const Case& c : std::vector<Case>{{3, 5500, 2.5, {"gear.low_rpm_mild"}},
-                                           {3, 4800, 2.5, {"gear.low_rpm_severe"}},
-                                           {3, 5500, 3.5, {"gear.low_rpm_severe"}},
+    for (const Case& c : std::vector<Case>{{3, 5500, 2.5, {"gear_lower mild"}},
+                                           {3, 4800, 2.5, {"gear_lower severe"}},
+                                           {3, 5500, 3.5, {"gear_lower severe"}},
                                            {3, 5500, 0.9, {}},
                                            {2, 5500, 2.5, {}}}) {
         wait(30);
@@ -105,7 +103,7 @@ TEST_F(Gears, are_shifted_late_past_where_the_next_one_pulls_harder) {
     gearbox = Gearbox::from(full_throttle_in_every_gear());
     const float optimal = *gearbox.optimal_upshift_rpm(3, spa);
     for (const auto& [over, keys] : std::vector<std::pair<float, Keys>>{
-             {250, {}}, {500, {"gear.late_shift_mild"}}, {900, {"gear.late_shift_severe"}}}) {
+             {250, {}}, {500, {"upshift_sooner mild"}}, {900, {"upshift_sooner severe"}}}) {
         wait(30);
         hold(3, optimal + over, 0.1);
         hold(0, 6000, 0.05);  // the gearbox is between two gears
@@ -115,8 +113,11 @@ TEST_F(Gears, are_shifted_late_past_where_the_next_one_pulls_harder) {
 
 TEST_F(Gears, meet_the_limiter_that_the_game_tells_and_only_below_the_top_one) {
     hold(6, 7000, 0.1);
-    for (const auto& [gear, rpm, seconds, keys] : std::vector<std::tuple<int, float, double, Keys>>{
-             {6, 9000, 2, {}}, {4, 8500, 2, {}}, {4, 8950, 0.2, {}}, {4, 8950, 0.5, {"gear.limiter_mild"}}}) {
+    for (const auto& [gear, rpm, seconds, keys] :
+         std::vector<std::tuple<int, float, double, Keys>>{{6, 9000, 2, {}},
+                                                           {4, 8500, 2, {}},
+                                                           {4, 8950, 0.2, {}},
+                                                           {4, 8950, 0.5, {"upshift_sooner mild"}}}) {
         hold(gear, rpm, seconds);
         EXPECT_EQ(hold(gear, 7000, 0.1), keys) << gear << " " << rpm;
     }

@@ -47,7 +47,8 @@ struct OnKerbs : testing::Test, TickMaker {
         ++tick.number;
         wait(0.033);
         technique.begin_tick({.time = tick.now, .corner = 3});
-        for (const std::string& key : ask(kerbs)) keys.push_back(key);
+        ask(kerbs);
+        for (const std::string& fault : faults()) keys.push_back(fault);
         may_miss_kerb = may_miss_kerb || technique.kerb_visit_open(3);
     }
     Keys strike(float jolt) {
@@ -71,13 +72,11 @@ struct OnKerbs : testing::Test, TickMaker {
 
 TEST_F(OnKerbs, a_strike_is_too_hard_from_2_g_and_in_the_wet_from_1_g) {
     EXPECT_EQ(strike(9.81F), Keys{});
-    EXPECT_EQ(strike(20), Keys{"curb.excessive_heavy"});
-    EXPECT_EQ(strike(30), Keys{});
-    EXPECT_EQ(technique.count(LoopAction::kerb_softer), 2);
+    EXPECT_EQ(strike(20), Keys{"kerb_softer"});
+    EXPECT_EQ(strike(30), Keys{"kerb_softer"});
     EXPECT_NEAR(figures().mean_severity, 2.5 / 3, 0.01);
-    wait(31);
     tick.wet = true;
-    EXPECT_EQ(strike(10), Keys{"curb.excessive_wet"});
+    EXPECT_EQ(strike(10), Keys{"kerb_off_wet"});
     frame.speed = 55;
     strike(30);
     EXPECT_EQ(figures().contacts, 4);
@@ -102,9 +101,7 @@ TEST_F(OnKerbs, one_of_the_quickest_laps_is_missed_after_two_laps_without_it) {
     EXPECT_FALSE(may_miss_kerb) << "whoever judges the corner need not wait";
     lap(false, 1);
     EXPECT_TRUE(may_miss_kerb);
-    EXPECT_EQ(keys, Keys{"curb.underuse"});
-    EXPECT_EQ(technique.count(LoopAction::kerb_more_apex), 1);
-    EXPECT_EQ(technique.count(LoopAction::kerb_more_exit), 0);
+    EXPECT_EQ(keys, Keys{"kerb_more_apex"});
     EXPECT_FALSE(technique.kerb_visit_open(3));
 
     tick.number += 5;  // a battle, perhaps
@@ -131,7 +128,7 @@ TEST_F(OnKerbs, laps_may_be_counted_behind_the_line_or_before_it) {
             }
             wait(is_quick ? 0 : 1);
         }
-        EXPECT_EQ(keys, row.was_moved ? Keys{} : Keys{"curb.underuse"}) << row.counted_at;
+        EXPECT_EQ(keys, row.was_moved ? Keys{} : Keys{"kerb_more_apex"}) << row.counted_at;
     }
 }
 

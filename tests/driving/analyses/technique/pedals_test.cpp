@@ -12,12 +12,10 @@ namespace {
 
 constexpr double frame_s = 0.033;
 
-// Lets time pass frame by frame with the pedals where they are, and collects what the coach finds and what
-// the segment loop will hear of it.
+// Lets time pass frame by frame with the pedals where they are.
 template <class Analysis>
 struct Pedals : testing::Test, TickMaker {
     Analysis analysis;
-    Keys lines;
 
     Pedals() {
         frame.speed = 150;
@@ -31,7 +29,7 @@ struct Pedals : testing::Test, TickMaker {
             const float* tc = frame.tc.if_told();
             technique.begin_tick(
                 {.time = frame.timestamp, .lap = 2, .tc = tc ? *tc : 0, .corner = std::uint8_t{5}});
-            for (std::string& key : ask(analysis)) lines.push_back(std::move(key));
+            ask(analysis);
         }
     }
     void rest() {
@@ -39,22 +37,7 @@ struct Pedals : testing::Test, TickMaker {
         drive(frame_s);
         wait(60);
     }
-    Keys heard() { return std::exchange(lines, {}); }
-    std::vector<coaching::LoopAction> faults() {
-        std::vector<coaching::LoopAction> cures;
-        for (const auto& fault : technique.take_faults()) cures.push_back(fault.cure);
-        return cures;
-    }
-    std::vector<coaching::CoachingMessage> end_lap() {
-        Lines summary;
-        analysis.lap_done(tick, summary);
-        std::vector<coaching::CoachingMessage> found;
-        for (const auto& each : summary.waiting()) found.push_back(each.line);
-        return found;
-    }
 };
-using Faults = std::vector<coaching::LoopAction>;
-using enum coaching::LoopAction;
 
 struct Braking : Pedals<TrailBraking> {
     void brake_and_turn_in(double gap) {
@@ -84,47 +67,40 @@ TEST_F(Braking, is_too_hard_with_the_wheel_turned) {
     frame.brake = 0.8F;
     frame.steer_angle = -30;
     for (const auto& [seconds, key] : {std::pair(0.1, ""),
-                                       {0.2, "trail.brake_steer_mild"},
-                                       {0.27, "trail.brake_steer_moderate"},
-                                       {0.5, "trail.brake_steer_severe"}}) {
+                                       {0.2, "brake_before_lock mild"},
+                                       {0.27, "brake_before_lock moderate"},
+                                       {0.5, "brake_before_lock severe"}}) {
         frame.brake = 0.8F;
         frame.steer_angle = -30;
         drive(seconds);
         frame.brake = 0.6F;
         drive(frame_s);
-        EXPECT_EQ(heard(), key[0] ? Keys{key} : Keys{}) << seconds;
+        EXPECT_EQ(faults(), key[0] ? Keys{key} : Keys{}) << seconds;
         wait(60);
     }
 }
 
 TEST_F(Braking, leaves_a_gap_before_the_turn) {
     brake_and_turn_in(0.15);
-    EXPECT_EQ(heard(), Keys{});
+    EXPECT_EQ(faults(), Keys{});
     brake_and_turn_in(0.33);
-    EXPECT_EQ(heard(), Keys{"trail.dead_zone_moderate"});
+    EXPECT_EQ(faults(), Keys{"brake_into_turn_in moderate"});
     brake_and_turn_in(0.6);
-    EXPECT_EQ(heard(), Keys{}) << "told once a lap";
+    EXPECT_EQ(faults(), Keys{"brake_into_turn_in severe"});
     brake_and_turn_in(3);
-    EXPECT_EQ(faults(), (Faults{brake_into_turn_in, brake_into_turn_in})) << "the last one was a straight";
-    EXPECT_TRUE(end_lap().empty()) << "of the first lap only a part was seen";
+    EXPECT_EQ(faults(), Keys{}) << "that was a straight";
+    EXPECT_EQ(analysis.faults()[1], 2);
 
     tick.race = true;
     brake_and_turn_in(0.2);
-    EXPECT_EQ(heard(), Keys{}) << "somebody may be in the way";
-    brake_and_turn_in(0.4);
-    brake_and_turn_in(0.5);
-    const auto summary = end_lap();
-    ASSERT_EQ(summary.size(), 1U);
-    EXPECT_EQ(texts.translate(summary[0].key, summary[0].values),
-              "Gaps between brake and turn-in on this lap: 2. The longest was at Les Combes.");
+    EXPECT_EQ(faults(), Keys{}) << "somebody may be in the way";
 }
 
 TEST_F(Braking, ends_in_one_slow_motion) {
     release_in(0.5);
-    EXPECT_EQ(faults(), Faults{});
+    EXPECT_EQ(faults(), Keys{});
     release_in(0.1);
-    EXPECT_EQ(heard(), Keys{"trail.release_sudden_severe"});
-    EXPECT_EQ(faults(), Faults{release_slower});
+    EXPECT_EQ(faults(), Keys{"release_slower severe"});
 
     frame.brake = 1;
     drive(0.5);
@@ -132,7 +108,7 @@ TEST_F(Braking, ends_in_one_slow_motion) {
         frame.brake = step;
         drive(0.132);
     }
-    EXPECT_EQ(heard(), Keys{"trail.release_jerky"});
+    EXPECT_EQ(faults(), Keys{"release_one_motion"});
 }
 
 struct Accelerating : Pedals<Throttle> {
@@ -149,13 +125,12 @@ TEST_F(Accelerating, stabs_and_spins) {
     press(0.6F, 0.4F);
     press(0.8F, 0.4F);
     press(1, 0.4F);
-    EXPECT_EQ(heard(), Keys{"throttle.tc_spike_severe"});
-    EXPECT_EQ(faults(), Faults{throttle_progressive}) << "one stab";
+    EXPECT_EQ(faults(), Keys{"throttle_progressive severe"}) << "one stab";
     frame.tc = 0.2F;
     drive(1.3);
-    EXPECT_EQ(heard(), Keys{});
+    EXPECT_EQ(faults(), Keys{});
     drive(0.2);
-    EXPECT_EQ(heard(), Keys{"throttle.tc_sustained_mild"});
+    EXPECT_EQ(faults(), Keys{"part_throttle_till_straight mild"});
 }
 
 TEST_F(Accelerating, hesitates) {
@@ -164,23 +139,20 @@ TEST_F(Accelerating, hesitates) {
         drive(seconds);
         press(1);
         wait(60);
-        return heard();
+        return faults();
     };
     frame.session.session_type = telemetry::session_type::practice;
     EXPECT_EQ(hesitate(0.4), Keys{});
-    EXPECT_EQ(hesitate(1.5), Keys{"throttle.hesitation_med"});
-    EXPECT_EQ(hesitate(2.5), Keys{}) << "told once a lap";
-    end_lap();
-    EXPECT_EQ(hesitate(2.5), Keys{"throttle.hesitation_long"});
-    EXPECT_EQ(hesitate(0.6), Keys{});
-    EXPECT_EQ(end_lap().at(0).key, "throttle.lap_summary_hesitations");
+    EXPECT_EQ(hesitate(1.5), Keys{"full_throttle_sooner moderate"});
+    EXPECT_EQ(hesitate(2.5), Keys{"full_throttle_sooner severe"});
+    EXPECT_EQ(hesitate(0.6), Keys{"full_throttle_sooner mild"});
+    EXPECT_EQ(analysis.spells().hesitations, 3);
     frame.session.session_type.reset();
     EXPECT_EQ(hesitate(2.5), Keys{}) << "it may be a race, with somebody close ahead";
 }
 
 TEST_F(Accelerating, wants_an_open_wheel) {
-    for (const auto& [to, key] :
-         {std::pair(10, ""), {40, "throttle.steer_held"}, {60, "throttle.steer_adding"}}) {
+    for (const auto& [to, key] : {std::pair(10, ""), {40, "unwind_on_throttle"}, {60, "no_steer_on_power"}}) {
         frame.throttle = 0;
         frame.steer_angle = 40;
         drive(1);
@@ -188,7 +160,7 @@ TEST_F(Accelerating, wants_an_open_wheel) {
             frame.steer_angle += static_cast<float>(to - 40) / 25;
             press(std::min(1.0F, frame.throttle + 0.05F));
         }
-        EXPECT_EQ(heard(), key[0] ? Keys{key} : Keys{}) << to;
+        EXPECT_EQ(faults(), key[0] ? Keys{key} : Keys{}) << to;
         rest();
     }
 }
@@ -199,14 +171,14 @@ TEST_F(Accelerating, keeps_the_turbo_awake) {
     drive(1);
     frame.turbo_pressure = 1.6F;
     drive(1);
-    EXPECT_EQ(heard(), Keys{}) << "so little is nothing";
+    EXPECT_EQ(faults(), Keys{}) << "so little is nothing";
     frame.turbo_pressure = 1.8F;
     drive(1);
     frame.turbo_pressure = 1.1F;
     drive(0.1);
-    EXPECT_EQ(heard(), Keys{}) << "it may be a gear change";
+    EXPECT_EQ(faults(), Keys{}) << "it may be a gear change";
     drive(0.2);
-    EXPECT_EQ(heard(), Keys{"throttle.turbo_mild"});
+    EXPECT_EQ(faults(), Keys{"keep_boost mild"});
 }
 
 struct Rolling : Pedals<Coasting> {
@@ -218,18 +190,17 @@ struct Rolling : Pedals<Coasting> {
         frame.speed -= lost;
         (brake > 0 ? frame.brake : frame.throttle) = std::max(brake, 0.5F);
         drive(frame_s);
-        return heard();
+        return faults();
     }
 };
 
 TEST_F(Rolling, costs_speed) {
     EXPECT_EQ(roll(0.2, 5), Keys{});
-    EXPECT_EQ(roll(0.4, 5), Keys{"coasting.dead_low"});
-    EXPECT_EQ(roll(0.6, 5), Keys{"coasting.dead_medium"});
-    EXPECT_EQ(roll(0.6, 5, 0.7F), Keys{"coasting.lift_to_brake"});
+    EXPECT_EQ(roll(0.4, 5), Keys{"no_coast mild"});
+    EXPECT_EQ(roll(0.6, 5), Keys{"no_coast moderate"});
+    EXPECT_EQ(roll(0.6, 5, 0.7F), Keys{"throttle_to_brake"});
     EXPECT_EQ(roll(0.6, 0.5F), Keys{});
     EXPECT_EQ(roll(0.6, 35), Keys{}) << "that was no rolling";
-    EXPECT_EQ(faults().size(), 3U);
     tick.asked_to_save = true;
     EXPECT_EQ(roll(2, 5), Keys{});
 }
@@ -244,9 +215,9 @@ TEST_F(Rolling, is_as_bad_on_a_tenth_of_throttle) {
         drive(frame_s);
         frame.throttle = 1;
         drive(frame_s);
-        return heard();
+        return faults();
     };
-    EXPECT_EQ(feather(3), Keys{"coasting.partial"});
+    EXPECT_EQ(feather(3), Keys{"pick_a_pedal"});
     EXPECT_EQ(feather(1.5F), Keys{});
     frame.g_lat = 0.5F;
     EXPECT_EQ(feather(3), Keys{}) << "a corner needs it";
@@ -268,20 +239,17 @@ struct Lifting : Pedals<LiftOff> {
         drive(0.2);
         frame.brake = brake_behind;
         drive(0.4);
-        return heard();
+        return faults();
     }
 };
 
 TEST_F(Lifting, unsettles_the_rear) {
     EXPECT_EQ(lift(0.7F), Keys{});
-    EXPECT_EQ(lift(0.3F), Keys{"liftoff.full_lift"});
-    EXPECT_EQ(lift(0), Keys{"liftoff.snap_severe"});
+    EXPECT_EQ(lift(0.3F), Keys{"no_lift_mid_corner"});
+    EXPECT_EQ(lift(0), Keys{"lift_gently severe"});
     EXPECT_EQ(lift(0, 0.5F), Keys{}) << "the driver was on the way to the brake";
-    frame.slip_angle = telemetry::Wheels{0, 0, 0.15F, 0.15F};
-    EXPECT_EQ(lift(0), Keys{"liftoff.slip_mild"});
-    EXPECT_EQ(faults(), (Faults{no_lift_mid_corner, lift_gently, lift_gently}));
     frame.slip_angle = telemetry::Wheels{0, 0, 0.65F, 0.65F};
-    EXPECT_EQ(lift(1), Keys{"liftoff.slip_severe"});
+    EXPECT_EQ(lift(0), Keys{}) << "he catches a slide";
     frame.slip_angle = telemetry::Wheels{};
     frame.speed = 70;
     EXPECT_EQ(lift(0), Keys{});

@@ -72,7 +72,6 @@ TEST_F(PlantedFaults, are_on_record_with_their_corners) {
     EXPECT_EQ(corners_with(kerb_softer), Corners{14});
     EXPECT_EQ(corners_with(gear_lower), Corners{3});
     EXPECT_EQ(corners_with(one_steering_input), Corners{10});
-    EXPECT_TRUE(log.has("[LINE_APEX] T5: line_apex.off_line_left"));
     for (const char* cause :
          {"corner=Some(14) cause=loop.action.kerb_less", "corner=Some(3) cause=loop.action.gear_lower",
           "corner=Some(10) cause=loop.action.one_steering_input", "corner=Some(5) cause=loop.action.line_"})

@@ -18,7 +18,6 @@ struct Hands : testing::Test, TickMaker {
     Steering steering;
 
     Hands() {
-        config.levels["2"].enabled = true;
         frame.track = "Spa";
         frame.car = "car";
         frame.speed = 160;
@@ -33,7 +32,8 @@ struct Hands : testing::Test, TickMaker {
             ask(steering);
         }
         frame.g_lat = 0.1F;
-        return hear(steering);
+        ask(steering);
+        return faults();
     }
     SteeringFigures figures() {
         DrivingSnapshot snapshot;
@@ -48,11 +48,8 @@ TEST_F(Hands, are_judged_by_what_is_usual_for_them) {
     for (int i = 0; i < 29; ++i) corner(2, 0);
     EXPECT_FLOAT_EQ(figures().threshold, 1.3F);
     EXPECT_EQ(corner(1.4, 2), Keys{}) << "two are never a fault";
-    EXPECT_EQ(corner(3.5, 5), Keys{"steering.corrections_low"});
-    EXPECT_EQ(corner(2.6, 5), Keys{}) << "the line rests";
-    wait(25);
-    EXPECT_EQ(corner(2.6, 5), Keys{"steering.corrections_high"});
-    EXPECT_EQ(technique.count(coaching::LoopAction::one_steering_input), 3);
+    EXPECT_EQ(corner(3.5, 5), Keys{"one_steering_input mild"});
+    EXPECT_EQ(corner(2.6, 5), Keys{"one_steering_input severe"});
     const auto corners = figures().corners;
     corner(0.9, 1);
     EXPECT_EQ(figures().corners, corners) << "a kink is no corner";

@@ -1,0 +1,28 @@
+#include "driving/analyses/corners/corner_exit.h"
+
+#include "driving/tick_maker.h"
+
+using namespace driving;
+
+namespace {
+
+TEST(CornerExit, that_is_slow_on_lap_after_lap_is_a_weakness) {
+    TickMaker maker;
+    auto& exits = maker.analyses.get<CornerExit>();
+    auto& weaknesses = maker.analyses.get<Weaknesses>();
+    const LapResult at_pace{.driven = {.lap_time = 90}, .pace = 90, .is_clean = true};
+    for (const float speed : {100.0F, 100.0F, 100.0F, 97.0F, 97.0F, 97.0F, 97.0F}) {
+        EXPECT_TRUE(weaknesses.worst(maker.track.key, std::nullopt).empty());
+        const CornerPass pass{.corner = {.corner_number = 1},
+                              .row = {.corner_number = 1, .exit_speed = speed},
+                              .lap_valid = true};
+        maker.tick.corner = &pass;
+        maker.ask(exits);
+        maker.tick.lap = &at_pace;
+        exits.lap_done(maker.tick);
+    }
+    maker.ask(exits);
+    EXPECT_EQ(weaknesses.worst(maker.track.key, std::nullopt).at(0).places[0], "Turn 1");
+}
+
+}
