@@ -529,7 +529,8 @@ TEST(EachRule, is_worded_whole_in_every_language) {
             });
         }
     }
-    EXPECT_EQ(kinds.size(), 54) << "all but a corner's trait and bump stops, which no rule files";
+    EXPECT_EQ(kinds.size(), database::setup_issue_kinds.size() - 2)
+        << "a case above shows each kind, but for a corner's trait and bump stops, which no rule files";
 }
 
 TEST(Filters, of_equal_bar_changes_the_first_of_the_best_kind_stays) {
