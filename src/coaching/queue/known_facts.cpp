@@ -138,6 +138,8 @@ constexpr std::array facts{
           "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now", "pressure.loss_high"},
          {"position.leader_*", "position.podium_*", "position.points_*", "position.midfield_attack", "def.*",
           "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
+    // On the wrong tires nobody takes risks for a place.
+    Fact{150, {"compound.mismatch_wet", "compound.mismatch_dry"}, attack},
     // In other words: this lap
     Fact{
         180,

@@ -396,6 +396,7 @@ TEST(KnownFacts, nobody_is_sent_after_the_same_car_twice_in_a_breath) {
 // "Front left tire is losing pressure fast! Come in.", and then "Go and get the car ahead"
 TEST(KnownFacts, who_has_a_puncture_does_not_attack) {
     EXPECT_GT(known_for_s("gapmgmt.close_push", "pressure.loss_high"), 60);
+    EXPECT_GT(known_for_s("trackpos.worth_podium", "compound.mismatch_wet"), 60) << "nor who is on slicks";
     EXPECT_EQ(known_for_s("radio.position_lost", "pressure.loss_high"), 0) << "a place lost is still news";
 }
 
