@@ -1,4 +1,5 @@
 #pragma once
+#include "names/games.h"
 #include "setups/cars/ac_car_files.h"
 #include "setups/cars/lmu_clicks.h"
 
