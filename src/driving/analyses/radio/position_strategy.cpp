@@ -62,7 +62,9 @@ struct Situation {
 };
 
 Situation::Situation(const Tick& tick, const Radio& radio)
-    : position(tick.place.position), can_attack(may_attack(tick)), is_chased(has_chaser(tick)) {
+    : position(tick.place.position),
+      can_attack(may_attack(tick) && stance_of(tick) == Stance::attack),
+      is_chased(has_chaser(tick)) {
     constexpr float last_laps = 3;
     const auto reach = fuel_laps(tick);
     has_to_stop = owes_stop(tick.frame.session) || (reach && tick.laps_to_go && *reach < *tick.laps_to_go);

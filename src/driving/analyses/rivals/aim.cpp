@@ -1,5 +1,6 @@
 #include "driving/analyses/rivals/aim.h"
 
+#include "driving/analyses/phrases.h"
 #include "driving/readings/tyre_temperatures.h"
 
 #include <tuple>
@@ -19,6 +20,26 @@ bool may_attack(const Tick& tick) {
     const auto& [ahead, behind] = std::tie(tick.place.ahead, tick.place.behind);
     return ahead && ahead->gap < within_reach_s && !(behind && behind->gap < under_attack_s)
            && tyre_fitness(tick) >= spent_tyres;
+}
+
+// The last place with points and the first one without are worth the most.
+Stance stance_of(const Tick& tick) {
+    constexpr float fit = 0.8F, under_attack_s = 0.5F;
+    constexpr std::int32_t many_laps = 100;  // where nobody knows how many are left
+    const float tyres = tyre_fitness(tick);
+    if (tyres < spent_tyres) return Stance::protect;
+    const std::int32_t laps = tick.laps_to_go ? whole_laps(*tick.laps_to_go) : many_laps;
+    const std::int32_t position = tick.place.position;
+    const bool has_points = position <= last_place_with_points;
+    const bool is_next_to_points = position == last_place_with_points + 1;
+    if (laps < 4) {
+        if (may_attack(tick) || is_next_to_points) return Stance::attack;
+        const auto& behind = tick.place.behind;
+        return !has_points || (behind && behind->gap < under_attack_s) ? Stance::careful : Stance::protect;
+    }
+    if (laps < 6) return has_points && !may_attack(tick) ? Stance::careful : Stance::attack;
+    if (position == last_place_with_points || is_next_to_points) return Stance::attack;
+    return tyres <= fit ? Stance::careful : Stance::attack;
 }
 
 bool has_chaser(const Tick& tick) {

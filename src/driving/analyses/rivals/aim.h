@@ -1,15 +1,22 @@
 #pragma once
 #include "driving/tick/tick.h"
 
+#include <cstdint>
+
 namespace driving {
 
 // 1: all that the tyres can do, by their temperature; below `spent_tyres` they are for no fight.
 [[nodiscard]] float tyre_fitness(const Tick& tick);
 inline constexpr float spent_tyres = 0.6F;
 
-// Whether he can have the place ahead now. Whoever tells him to attack, or not to, asks here: one engineer
-// has one opinion.
+// Whether he can have the place ahead now.
 [[nodiscard]] bool may_attack(const Tick& tick);
+
+// Whether the place ahead is worth a risk, or the one held is to be kept: by what either counts, the laps
+// that are left, and the tyres. Whoever advises him on his place asks here: one engineer has one opinion.
+enum class Stance : std::uint8_t { attack, careful, protect };
+[[nodiscard]] Stance stance_of(const Tick& tick);
+inline constexpr std::int32_t last_place_with_points = 10;
 
 // Somebody behind who could take his place in the last laps: without one, there is nothing to hold.
 [[nodiscard]] bool has_chaser(const Tick& tick);

@@ -17,8 +17,8 @@ using coaching::Priority;
 
 namespace {
 
-constexpr std::int32_t last_podium = 3, last_points = 10;
-constexpr float tired = 0.75F, fit = 0.8F;  // tyres
+constexpr std::int32_t last_podium = 3, last_points = last_place_with_points;
+constexpr float tired = 0.75F;  // tyres
 
 // Who is about to be lapped has no place to fight for just now.
 bool is_being_lapped(const Tick& tick) {
@@ -41,7 +41,6 @@ struct TrackPosition::Situation {
     std::int32_t position, laps;
     std::optional<float> ahead, behind;  // s
     float tyres;
-    bool may_attack;
 };
 
 bool TrackPosition::matters(const Tick& tick) {
@@ -60,12 +59,11 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                         .laps = whole_laps(*tick.laps_to_go),
                         .ahead = gap_to(tick.place.ahead),
                         .behind = gap_to(tick.place.behind),
-                        .tyres = tyre_fitness(tick),
-                        .may_attack = may_attack(tick)};
+                        .tyres = tyre_fitness(tick)};
     if (!now.ahead && !now.behind) return;  // nobody to fight
     if (now.laps <= 1) return;              // the radio tells the last one
     constexpr float in_sight_s = 5;
-    const Stance stance = stance_for(now);
+    const Stance stance = stance_of(tick);
     const bool tyres_are_done = now.tyres < spent_tyres;
     const std::string_view opinion = key_for(stance, now);
     Radio& radio = all.get<Radio>();
@@ -103,19 +101,6 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                .expiry_s = 8,
                .category = "level6_track_position"},
               tells_laps(key) ? Radio::laps_told(now.laps) : WhenHeard());
-}
-
-// The last place with points and the first one without are worth the most.
-TrackPosition::Stance TrackPosition::stance_for(const Situation& now) {
-    if (now.tyres < spent_tyres) return Stance::protect;
-    const bool has_points = now.position <= last_points, is_next_to_points = now.position == last_points + 1;
-    if (now.laps < 4) {
-        if (now.may_attack || is_next_to_points) return Stance::attack;
-        return !has_points || (now.behind && *now.behind < 0.5F) ? Stance::careful : Stance::protect;
-    }
-    if (now.laps < 6) return has_points && !now.may_attack ? Stance::careful : Stance::attack;
-    if (now.position == last_points || is_next_to_points) return Stance::attack;
-    return now.tyres <= fit ? Stance::careful : Stance::attack;
 }
 
 std::string_view TrackPosition::key_for(Stance stance, const Situation& now) {

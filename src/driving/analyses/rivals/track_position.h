@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/analyses/rivals/aim.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
@@ -12,16 +13,13 @@ namespace driving {
 
 class Analyses;
 
-// Whether the place that is next is worth a risk, or the one held is to be kept safe: by what either counts,
-// the laps that are left, and the state of the tyres.
+// Says whether the place that is next is worth a risk, or the one held is to be kept safe.
 struct TrackPosition {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines, Analyses& all);
 
 private:
-    enum class Stance : std::uint8_t { attack, careful, protect };
     struct Situation;
-    static Stance stance_for(const Situation& now);
     static std::string_view key_for(Stance stance, const Situation& now);
 
     std::optional<Stance> last_;

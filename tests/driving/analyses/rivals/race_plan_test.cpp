@@ -107,14 +107,15 @@ TEST_F(RacePlan, one_engineer_has_one_opinion) {
         if (keys.empty() || has("leader")) return 0;
         return has("attack") || has("worth") ? 1 : -1;
     };
-    for (const std::int32_t position : {2, 4, 6, 10, 11, 14})
+    for (const std::int32_t position : {2, 6, 10, 11, 14})
         for (const float laps : {1.9F, 3.0F, 5.0F, 8.0F})
-            for (const float ahead : {0.8F, 3.0F})
-                for (const float behind : {0.3F, 1.2F, 9.0F}) {
+            for (const float behind : {0.3F, 9.0F})
+                for (const float tyres : {85.0F, 110.0F}) {
+                    frame.tyre_core_temp = telemetry::Wheels{tyres, tyres, tyres, tyres};
                     tick.laps_to_go = laps;
                     tick.place = {.position = position,
                                   .field = 20,
-                                  .ahead = Neighbour{1, ahead},
+                                  .ahead = Neighbour{1, 0.8F},
                                   .behind = Neighbour{2, behind}};
                     PositionStrategy strategy;
                     TrackPosition advice;
@@ -122,7 +123,8 @@ TEST_F(RacePlan, one_engineer_has_one_opinion) {
                     const int first = opinion_of(ask(strategy));
                     analyses.get<Radio>() = {};
                     EXPECT_GE(first * opinion_of(ask(advice)), 0)
-                        << "P" << position << ", " << laps << " laps, " << ahead << ", " << behind;
+                        << "P" << position << ", " << laps << " laps, " << behind << ", " << tyres
+                        << " degrees";
                 }
 }
 
