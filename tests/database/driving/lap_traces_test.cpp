@@ -112,7 +112,7 @@ TEST_F(LapTraces, brake_points_come_in_the_order_of_the_track) {
                 ElementsAre(Field(&BrakePointRow::distance, 300), Field(&BrakePointRow::distance, 900)));
     EXPECT_THAT(
         (db.rows<double, double>("SELECT distance, brake_duration FROM brake_release_points").value()),
-        Contains(std::tuple(400, 2.5)));
+        testing::Contains(std::tuple(400, 2.5)));
     EXPECT_EQ(get_brake_points(db, 99)->polling_rate_hz, std::nullopt);
 }
 
