@@ -25,6 +25,7 @@ struct Intent {
     double lowest = 0;  // m/s
     int gear = 1;
     double upshift_rpm = shift_rpm;
+    bool automatic = false;      // the game shifts, on the brake or not
     double early_downshift = 0;  // the share of the speed by which it comes early
     double entry_right = 0, apex_wide = 0;
 
@@ -149,7 +150,10 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
         if (released_at && !rolls && opens && pass.throttle_m == 0) pass.throttle_m = metres;
 
         const bool first_shift = pass.throttle_m != 0 && pass.upshift_rpm == 0;
-        if (now.brake > 0) {
+        constexpr double goes_down_at = 0.9 * shift_rpm;  // in the lower gear
+        if (intent.automatic && now.gear > 1 && rpm_in(now.gear - 1, speed) < goes_down_at) {
+            --now.gear;
+        } else if (now.brake > 0 && !intent.automatic) {
             now.gear =
                 std::max(intent.gear, std::min(now.gear, gear_for(speed * (1 - intent.early_downshift))));
         } else if (now.throttle > steady_throttle && now.gear < gears
@@ -344,6 +348,7 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
         intent.throttle += off(2);
         intent.pedal = std::min(intent.pedal + off(0.03), 1.0);
         intent.lowest += off(kmh);
+        intent.automatic = habits_.automatic_gears;
         if (habits_.scatter > 0 && !habits_.automatic_gears)
             intent.early_downshift = early_downshift(number, corner);
         intent.entry_right = off(0.3);
