@@ -42,7 +42,7 @@ std::string_view intro_key(const settings::CoachingConfig& config, const telemet
                         + has_any(config, "5", level_5);
     const bool engineer = has_any(config, "6", level_6), full = coaches >= 3;
     if (coaches == 0 && !engineer) return {};
-    if (session.counts_laps())
+    if (session.is_race())
         return coaches == 0 ? "sessionintro.race_engineer"
                : engineer   ? "sessionintro.race_both"
                             : "sessionintro.race_coach";

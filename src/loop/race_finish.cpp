@@ -14,8 +14,6 @@ using telemetry::TelemetryData;
 
 namespace {
 
-bool is_race(const TelemetryData& frame) { return frame.session.kind() == telemetry::SessionKind::race; }
-
 void log_dropped() {
     log_info(
         "[SESSION] CVX-3770: race finish pending but session is no longer a race - dropping the result "
@@ -42,7 +40,7 @@ RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator
             stable_position());
     }
     if (announced_) return {};  // the queue stays closed by itself, unless the game has gone meanwhile
-    if (frame.session.session_type && !is_race(frame)) {
+    if (frame.session.session_type && !frame.session.is_race()) {
         log_dropped();
         pending_since_.reset();
         announced_ = true;
@@ -77,7 +75,7 @@ void RaceFinish::reset() {
 // count: a place that was won on the last metres is the result.
 void RaceFinish::follow_position(const TelemetryData& frame, Instant now) {
     const std::chrono::seconds looked_back = pending_since_ ? 1s : 5s;
-    if (!is_race(frame) || frame.opponents.player_position < 1) return;
+    if (!frame.session.is_race() || frame.opponents.player_position < 1) return;
     const telemetry::SpokenPosition spoken = frame.opponents.spoken_position_and_field();
     samples_.push_back({now, spoken.position});
     while (now - samples_.front().at > looked_back) samples_.pop_front();

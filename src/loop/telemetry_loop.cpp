@@ -3,10 +3,8 @@
 #include "base/log.h"
 #include "base/record/json.h"
 #include "loop/events.h"
-#include "loop/lmu_garage.h"
 #include "names/track_identity.h"
 #include "settings/overlay_layouts.h"
-#include "telemetry/frame/penalty.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <cmath>
@@ -39,15 +37,14 @@ telemetry::FrameDivisors divisors_of(settings::PerformanceMode mode) {
 
 bool is_driver_there(const FrameTick& tick) {
     const GameSessionStatus status = tick.frame->game_session_status;
-    // Its garage is a menu; but he hears of his setup there, and a hello first.
-    const bool sits_in_garage = tick.game == names::GameKind::LMU && tick.frame->is_in_pit;
+    // At his car he hears of his setup, and a hello first.
     return status != GameSessionStatus::Replay
-           && (status != GameSessionStatus::MenuOrInactive || sits_in_garage);
+           && (status != GameSessionStatus::MenuOrInactive || tick.frame->signs.is_at_car);
 }
 
 bool is_disqualified(const FrameTick& tick) {
-    return !tick.spectator && tick.frame->session.counts_laps()
-           && penalty_of(*tick.frame, tick.game) == telemetry::Penalty::disqualification;
+    return !tick.spectator && tick.frame->session.is_race()
+           && tick.frame->penalty == telemetry::Penalty::disqualification;
 }
 
 float lap_position(const TelemetryData& frame, float lap_length) {
@@ -327,8 +324,8 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
         parts_.connector.attempt(game, parts_.connection.options(settings_->telemetry), [this] { beat(); });
     mark(LoopStage::reconnect_post_process);
     now_ = parts_.clock.now();  // the attempt may have taken seconds
-    hand_off_lmu_garage(parts_.connection, game, *settings_,
-                        reader ? std::nullopt : std::optional(reader.error().kind));
+    parts_.connection.after_attempt(game, *settings_,
+                                    reader ? std::nullopt : std::optional(reader.error().kind));
     if (!reader) {
         reconnection_.failed(attempt, reader.error().text());
         parts_.connection.last_error.try_with([&](auto& text) { text = reader.error().text(); });

@@ -3,9 +3,14 @@
 #include "telemetry/reader/active_reader.h"
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+
+namespace settings {
+struct Config;
+}
 
 namespace telemetry {
 
@@ -37,6 +42,10 @@ struct GameConnection {
     Snapshot<std::optional<SpectatorState>> spectator_state;  // while the program watches a race
     std::atomic<double> session_seconds = 0;                  // the loop's clock, as of this tick
     std::shared_ptr<lmu::RestSide> lmu_rest;  // shared by the readers of that game, one by one
+    // The loop calls it after every attempt to connect, with the reason when there is still no game. Whoever
+    // has work to do for a game without its reader plugs in here; it must not wait.
+    std::function<void(names::GameKind, const settings::Config&, std::optional<TelemetryError::Kind>)>
+        after_attempt = [](auto&&...) {};
     std::shared_ptr<const platform::GameBlocks> game_blocks;
 
     [[nodiscard]] ReaderOptions options(const settings::TelemetryConfig& config) const {

@@ -263,6 +263,7 @@ TEST_F(Loop, the_time_that_connecting_takes_is_no_gap_in_the_data) {
 TEST_F(Loop, a_garage_of_le_mans_that_stands_still_is_looked_into_when_setups_may_be_written) {
     connection.lmu_rest =
         std::make_shared<telemetry::lmu::RestSide>(telemetry::lmu::RestSide::Settings{.port = 1}, clock);
+    connection.after_attempt = std::bind_front(&telemetry::lmu::RestSide::after_attempt, connection.lmu_rest);
     failures_left = 100;
     const auto looks = [&](std::string game_id, bool auto_apply, bool spectator) {
         config = std::make_shared<settings::Config>(*config);
@@ -363,15 +364,14 @@ TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {
     game.frame->opponents.player_position = 12;
     run(1900);
     spoken.clear();
-    constexpr int disqualified = 5;
-    game.frame->penalty_type = disqualified;
+    game.frame->penalty = telemetry::Penalty::disqualification;
     run(10);
     EXPECT_TRUE(queue.lock()->is_closed());
     game.frame->signs.has_finished = true;
     run(200);
     EXPECT_EQ(log.count("Race finish announced"), 0U);
     EXPECT_TRUE(spoken.empty());
-    game.frame->penalty_type = 0;
+    game.frame->penalty = telemetry::Penalty::none;
     game.frame->signs.has_finished = false;
     game.frame->session.flag_status = telemetry::flag_status::chequered;
     run(1);

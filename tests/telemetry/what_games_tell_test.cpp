@@ -1,4 +1,3 @@
-#include "telemetry/frame/penalty.h"
 #include "telemetry/stand_in/lock_step.h"
 
 #include <gtest/gtest.h>
@@ -169,7 +168,7 @@ TEST_P(WhatGamesTell, of_a_penalty_is_what_it_costs) {
     for (int kind = 0; kind <= static_cast<int>(simulator::Penalty::disqualified); ++kind) {
         penalty = static_cast<simulator::Penalty>(kind);
         const TelemetryData frame = drive.after(1);
-        told += "-SABD"[static_cast<std::size_t>(telemetry::penalty_of(frame, game.kind))];
+        told += "-SABD"[static_cast<std::size_t>(frame.penalty)];
     }
     EXPECT_EQ(told, "-" + std::string(penalties[static_cast<std::size_t>(game.kind)]));
 }

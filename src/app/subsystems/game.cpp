@@ -100,6 +100,7 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
         telemetry::lmu::RestSide::Settings{.bias_points_file =
                                                state.folders.data / "lmu_brake_bias_points.json"},
         state.clock);
+    connection.after_attempt = std::bind_front(&telemetry::lmu::RestSide::after_attempt, connection.lmu_rest);
     telemetry::forza::keep_confirmed_tracks(state.folders.data / "forza_tracks.json");
     connect_selected_game(connection, settings.get()->telemetry, state.clock);
     state.progress.reached("Telemetry reader initialized");

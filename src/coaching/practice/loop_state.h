@@ -69,7 +69,7 @@ struct LoopState {
 }
 // In a race, or what may be one, the driver is left alone about tenths.
 [[nodiscard]] inline bool is_racing(const LoopTick& tick) {
-    return tick.frame.session.counts_laps() || !tick.frame.session.session_type;
+    return tick.frame.session.is_race() || !tick.frame.session.session_type;
 }
 [[nodiscard]] inline Gearbox gearbox_of(const LoopTick& tick) { return {tick.game, tick.frame.car}; }
 [[nodiscard]] inline LapPlace car_place(const LoopState& loop, const LoopTick& tick) {

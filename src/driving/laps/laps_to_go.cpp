@@ -34,8 +34,8 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
                                          const std::optional<PlaceInRace>& leader) {
     constexpr float another_class = 0.96F;
     const telemetry::SessionContext& session = frame.session;
-    if (!session.counts_laps()) return std::nullopt;
-    if (frame.finish_status != 0 || frame.signs.has_finished.value_or(false)) return 0;
+    if (!session.is_race()) return std::nullopt;
+    if (frame.outcome != telemetry::Outcome::open || frame.signs.has_finished.value_or(false)) return 0;
     const PlaceInRace own{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)},
         first = leader.value_or(own);
     if (session.total_race_laps > 0 && own.lap_number > *session.total_race_laps) return 0;

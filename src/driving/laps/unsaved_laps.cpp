@@ -20,7 +20,7 @@ void UnsavedLaps::keep(LapResult lap) {
     laps_.push_back(std::move(lap));
 }
 
-bool UnsavedLaps::is_due(Instant now) {
+bool UnsavedLaps::start_if_due(Instant now) {
     if (laps_.empty() || now - tried_at_ < std::chrono::seconds(1)) return false;
     tried_at_ = now;
     return true;

@@ -99,7 +99,7 @@ void judge(Database& db, LapResult& lap) {
                                   .start_speed = lap.driven.start_speed,
                                   .lap_number = lap.driven.lap_number,
                                   .visited_pit_lane = lap.driven.visited_pit_lane,
-                                  .is_race = lap.frame->session.counts_laps(),
+                                  .is_race = lap.frame->session.is_race(),
                                   .has_flashback = lap.notes.has_flashback,
                                   .was_seen_whole = lap.driven.was_seen_whole,
                                   .pit_sectors = lap.notes.activity.pit_sectors(),

@@ -45,7 +45,7 @@ bool TrafficHold::step(const telemetry::TelemetryData& frame, float track_length
             *ghost, frame.track, band, *ghost / band);
     if (sees_cars) return nearest <= close_s;
     const float gap = frame.opponents.gap_to_ahead.value_or(0);
-    return frame.session.counts_laps() && gap > 0 && gap <= close_s;
+    return frame.session.is_race() && gap > 0 && gap <= close_s;
 }
 
 }

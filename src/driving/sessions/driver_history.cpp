@@ -157,7 +157,7 @@ void DriverHistory::celebrate(LapResult& lap, const Texts& texts, Lines& lines) 
     }
     const double time = lap.driven.lap_time;
     const bool is_from_grid = lap.exclusion && lap.exclusion->reason == "first_lap";
-    if (is_from_grid && lap.frame->session.counts_laps() && lap.notes.is_valid) from_grid_ = time;
+    if (is_from_grid && lap.frame->session.is_race() && lap.notes.is_valid) from_grid_ = time;
     if (!lap.may_be_best || !lap.best_before || time >= lap.best_before->best_lap_time) return;
     log_info("[DRIVER_HISTORY] New PB recorded at {}", lap.track.text);
     const double best = lap.best_before->best_lap_time, before = std::min(best, from_grid_.value_or(best));

@@ -117,7 +117,7 @@ SessionOpponents Standings::step(const TelemetryData& frame, float track_length,
         remember(car, memory);
         memory.trail.follow(car.lap_distance, now);
         car.gap_to_player_seconds.reset();
-        const bool is_parked = car.pit_status == CarLocation::InPitBox && !frame.session.counts_laps();
+        const bool is_parked = car.pit_status == CarLocation::InPitBox && !frame.session.is_race();
         if (!car.is_active || is_parked) continue;
         const float laps = memory.laps_ahead.step(laps_ahead(car, frame), now);
         if (laps == 0) continue;  // some games have all cars at the same place until the start

@@ -68,7 +68,7 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
     state.parts.rows.last_session.set(*id);
     state.track.references_are_wet.reset();
     state.track.live.references.stops_are_read = false;
-    if (tick.frame.session.counts_laps())
+    if (tick.frame.session.is_race())
         state.track.pace.race_entered();
     else
         state.track.pace = PaceReference(tick.track.known_length());

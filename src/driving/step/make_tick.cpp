@@ -3,7 +3,6 @@
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/laps/laps_to_go.h"
 #include "settings/settings.h"
-#include "telemetry/frame/penalty.h"
 
 #include <algorithm>
 #include <cmath>
@@ -99,7 +98,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
               .throttle_level = state.throttle.level(),
               .tier = coaching::coaching_tier(frame_tick.settings->coaching),
               .surface = state.queue.surface,
-              .race = frame.session.counts_laps(),
+              .race = frame.session.is_race(),
               .qualifying = frame.session.kind() == telemetry::SessionKind::qualifying,
               .wet = frame.is_wet(),
               .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
@@ -125,8 +124,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     tick.may_last_longer = state.session.race_end.may_last_longer();
     if (tick.laps_to_go)
         tick.laps_to_go = std::max(state.session.laps_to_go.step(*tick.laps_to_go, tick.now), 0.0F);
-    if (tick.laps_to_go && penalty_of(frame, tick.game) == telemetry::Penalty::disqualification)
-        tick.laps_to_go = 0;
+    if (tick.laps_to_go && frame.penalty == telemetry::Penalty::disqualification) tick.laps_to_go = 0;
     tick.laps_driven = state.session.laps_driven.step(
         static_cast<float>(frame.lap_number - 1) + lap_fraction(frame, tick.pace), tick.now);
     follow_saving(tick, state.session.saves_fuel_since);

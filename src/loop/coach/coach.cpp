@@ -248,8 +248,7 @@ void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
         if (!tick.spectator) log_phase(tick, phase);
         react_to_phase(tick, phase, race);
     }
-    const bool is_race = tick.frame->session.counts_laps(),
-               may_be_race = is_race || !tick.frame->session.kind(),
+    const bool is_race = tick.frame->session.is_race(), may_be_race = is_race || !tick.frame->session.kind(),
                in_pits = tick.frame->is_in_pit || tick.frame->is_in_pit_lane;
     if (may_be_race && !in_pits)
         intro_is_due_ = true;  // on the grid there is time for it, later there is none
@@ -377,7 +376,7 @@ void Coach::say_training_plan(const FrameTick& tick) {
 
 void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {
     const TelemetryData& frame = *tick.frame;
-    const bool in_race = race.was_in_race() || frame.session.counts_laps();
+    const bool in_race = race.was_in_race() || frame.session.is_race();
     if (in_race && frame.is_finished()) {
         log_info("[SESSION] InLap during race end - suppressing pit entry message (finish_status={})",
                  frame.finish_status);
@@ -391,7 +390,7 @@ void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {
                    now_);
     });
     log_info("[SESSION] In lap - {} message (was_in_race={}, is_race={})",
-             in_race ? "race pit" : "practice cooldown", race.was_in_race(), frame.session.counts_laps());
+             in_race ? "race pit" : "practice cooldown", race.was_in_race(), frame.session.is_race());
 }
 
 }

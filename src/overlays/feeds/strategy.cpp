@@ -26,7 +26,7 @@ struct Window {
 std::optional<Window> pit_window(const Moment& now) {
     const telemetry::SessionContext& session = now.frame.session;
     const auto elapsed_ms = session.session_elapsed_ms;
-    if (!session.counts_laps() || !elapsed_ms) return std::nullopt;
+    if (!session.is_race() || !elapsed_ms) return std::nullopt;
     const auto from_now = [&](auto opens, auto closes) -> std::optional<Window> {
         if (!opens || !(closes > opens)) return std::nullopt;
         const float elapsed = std::max(*elapsed_ms - now.green_at_ms, 0.0F) / 1000;
@@ -105,7 +105,7 @@ std::optional<PitStrategyData> pit_strategy(const Moment& now) {
 }
 
 // Forza tells no pits. A rewind gives back less than this.
-bool PitStops::has_fresh_tyres(const telemetry::TelemetryData& frame) {
+bool PitStops::follow_wear(const telemetry::TelemetryData& frame) {
     constexpr float least = 1;  // percent
     const telemetry::Wheels* each = frame.tyre_wear.if_told();
     const float wear = each ? std::ranges::max(*each) : 0;
@@ -114,7 +114,7 @@ bool PitStops::has_fresh_tyres(const telemetry::TelemetryData& frame) {
 
 void PitStops::step(const Moment& now) {
     // Some pit lanes have the line behind the boxes.
-    own_stop_ = now.frame.is_in_pit || (own_stop_ && now.frame.is_in_pit_lane) || has_fresh_tyres(now.frame);
+    own_stop_ = now.frame.is_in_pit || (own_stop_ && now.frame.is_in_pit_lane) || follow_wear(now.frame);
     if (own_stop_ || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
     if (now.field.on_best_laps) return;  // there the garage is no stop
     for (const Car& car : now.field.cars) {

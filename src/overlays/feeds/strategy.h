@@ -90,7 +90,7 @@ private:
         std::optional<Instant> in_lane_since;
         std::int32_t first_lap = 1;  // of this stint
     };
-    bool has_fresh_tyres(const telemetry::TelemetryData& frame);
+    bool follow_wear(const telemetry::TelemetryData& frame);
     [[nodiscard]] bool is_expected(const Car& car, bool window_open, std::optional<double> usual_laps) const;
 
     std::map<std::int32_t, Stints> cars_;

@@ -5,6 +5,7 @@ namespace setups::evidence {
 void DragLimit::see(const Moment& moment) {
     const auto& frame = moment.frame;
     const float earlier_m = std::exchange(distance_, frame.distance);
+    follow_gear(frame);
     const bool flat_out = is_flat_out(frame);
     if (moment.in_pits() || (run_ && !follows_the_road(moment, earlier_m))) return run_.reset();
     if (flat_out) {
@@ -17,9 +18,12 @@ void DragLimit::see(const Moment& moment) {
     }
 }
 
-bool DragLimit::is_flat_out(const telemetry::TelemetryData& frame) {
+void DragLimit::follow_gear(const telemetry::TelemetryData& frame) {
     ticks_in_gear_ = std::exchange(gear_, frame.gear) == frame.gear ? ticks_in_gear_ + 1 : 1;
     if (ticks_in_gear_ >= 3) top_gear_ = std::max(top_gear_, gear_);
+}
+
+bool DragLimit::is_flat_out(const telemetry::TelemetryData& frame) const {
     // On the limiter it is the gearing that holds the car back.
     const bool on_limiter = frame.max_rpms > 0 && frame.rpms >= 0.99F * frame.max_rpms;
     return frame.throttle >= 0.98F && frame.brake < 0.01F && frame.speed >= 120 && frame.gear >= top_gear_

@@ -30,7 +30,8 @@ private:
         std::uint32_t unmatched_ticks = 0;
     };
 
-    [[nodiscard]] bool is_flat_out(const telemetry::TelemetryData& frame);
+    void follow_gear(const telemetry::TelemetryData& frame);
+    [[nodiscard]] bool is_flat_out(const telemetry::TelemetryData& frame) const;
     [[nodiscard]] bool follows_the_road(const Moment& moment, float earlier_m);
     void follow_plateau(const telemetry::TelemetryData& frame);
     void finish();

@@ -9,7 +9,7 @@ void StaticTravel::see(const Moment& moment) {
     // In its box a car may stand on its jacks.
     const bool is_at_rest = moment.in_pits()
                                 ? frame.speed > 2
-                                : frame.session.counts_laps() && frame.speed < 2 && frame.lap_number < 2
+                                : frame.session.is_race() && frame.speed < 2 && frame.lap_number < 2
                                       && moment.game != names::GameKind::ACEvo;
     if (!is_at_rest || !(std::fabs(frame.g_lat) < 0.4F && std::fabs(frame.g_lon) < 0.4F)
         || !std::ranges::all_of(frame.suspension_travel,

@@ -22,7 +22,7 @@ bool hot_pressures_below_exported(const PerWheel<float>& hot_psi, const PerWheel
 
 // No game says which file is loaded. Two show it by their pressures; in the others a driver who comes out of
 // the pits is taken to have loaded it.
-bool ExportWatch::is_on_the_file(const LastExport& last, const telemetry::TelemetryData& frame) {
+bool ExportWatch::recognize(const LastExport& last, const telemetry::TelemetryData& frame) {
     const bool in_pits = frame.is_in_pit_lane || frame.is_in_pit;
     if (in_pits || last.was_in_pits) pits_visited_ = last.number;
     if (!(frame.speed > 10)) return false;
@@ -50,7 +50,7 @@ void ExportWatch::follow(const Seat& seat, const telemetry::TelemetryData& frame
                         }});
     if (last->rows_wait_for_lap_after && lap > *last->rows_wait_for_lap_after)
         exporter_.post({"first lap", "export", [lap](Workbench& bench) { bench.book.lap_was_driven(lap); }});
-    if (!last->confirmation_lap && is_on_the_file(*last, frame))
+    if (!last->confirmation_lap && recognize(*last, frame))
         exporter_.post({.name = "file confirmed", .work = [number, lap](Workbench& bench) {
                             bench.book.driver_is_on_it(number, lap);
                         }});

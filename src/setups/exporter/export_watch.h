@@ -30,7 +30,7 @@ public:
     void frozen_line_was_accepted();
 
 private:
-    [[nodiscard]] bool is_on_the_file(const LastExport& last, const telemetry::TelemetryData& frame);
+    [[nodiscard]] bool recognize(const LastExport& last, const telemetry::TelemetryData& frame);
 
     const Exporter& exporter_;
     // The numbers of the exports for which ...

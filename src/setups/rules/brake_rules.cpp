@@ -257,7 +257,7 @@ IssueList BrakeHeatRule::warming_the_tyres(const Axle& rear) {
     const float warm = rear.bands.hot_recovery;
     const bool tyres_suffer = rear.tyres > tyre_bounds(window).high || !rear.tells_tyres();
     if (!(rear.peak > warm && rear.peak <= rear.bands.hot) || !rear.can_open() || !tyres_suffer
-        || !rear.peaked_lately_above(warm) || !may_move_duct(rear, Increase))
+        || !rear.peaked_lately_above(warm) || !move_duct(rear, Increase))
         return {};
     SetupIssue issue = rear.open_the_ducts();
     issue.severity = Severity::low;
@@ -279,12 +279,12 @@ IssueList BrakeHeatRule::too_open(const Axle& axle) {
                               && axle_mean(laps.hottest_brakes, axle.index) < brakes_have_room_below
                               && std::ranges::any_of(laps.tire_temps[axle.index],
                                                      [&](float lap) { return lap > 0 && lap < cold_below; });
-    if (!(only_drags || chills_tyres) || !may_move_duct(axle, Decrease)) return {};
+    if (!(only_drags || chills_tyres) || !move_duct(axle, Decrease)) return {};
     return {only_drags ? axle.close_for_speed(cool_below) : axle.close_for_warmth(cold_below)};
 }
 
 // True is remembered as advice given.
-bool BrakeHeatRule::may_move_duct(const Axle& axle, SetupDirection direction) {
+bool BrakeHeatRule::move_duct(const Axle& axle, SetupDirection direction) {
     constexpr int cooldown_laps = 3;
     auto& last = ducts_[axle.index];
     const std::int32_t lap = axle.window.laps.current;

@@ -40,7 +40,7 @@ private:
     [[nodiscard]] IssueList overheating(const Axle& axle, Instant now);
     [[nodiscard]] IssueList warming_the_tyres(const Axle& rear);
     [[nodiscard]] IssueList too_open(const Axle& axle);
-    [[nodiscard]] bool may_move_duct(const Axle& axle, SetupDirection direction);
+    [[nodiscard]] bool move_duct(const Axle& axle, SetupDirection direction);
 
     BiasCooldown bias_;
     PerAxle<std::optional<DuctAdvice>> ducts_;

@@ -80,7 +80,7 @@ IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instan
     }
     if (has_new_samples)
         for (std::size_t i = 0; i < 4; ++i) wheels_[i].history.add(hot[i]);
-    if (!are_hot()) return {};
+    if (!warm_up()) return {};
     const auto target = hot_pressure_target(window.car, window.compound_class);
     if (!target) {
         setup_log.info(
@@ -127,7 +127,7 @@ bool PressureRule::can_be_judged(const Window& window) const {
 }
 
 // Fresh tyres are low until they are, and that says nothing of the setup.
-bool PressureRule::are_hot() {
+bool PressureRule::warm_up() {
     constexpr std::size_t least_passes = 3;
     for (Wheel& wheel : wheels_)
         wheel.is_cold =

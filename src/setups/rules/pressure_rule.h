@@ -49,7 +49,7 @@ private:
     };
 
     [[nodiscard]] bool can_be_judged(const Window& window) const;
-    [[nodiscard]] bool are_hot();
+    [[nodiscard]] bool warm_up();  // true: all four are hot
     void mark_settled(Wheel& wheel, std::int32_t lap) const;
     void collect(const Window& window, std::size_t index, float excess, bool has_new_samples);
     [[nodiscard]] bool may_advise(std::size_t index, SetupDirection direction, std::int32_t lap,

@@ -39,7 +39,7 @@ bool tyres_are_warm(const TelemetryData& frame) {
 void remind_to_load_the_setup(StepState& state, const TelemetryData& frame, const PerWheel<float>& cold) {
     const Seat& seat = state.car->seat;
     const PerWheel<float> hot = or_zero(frame.tyre_pressure.if_told());
-    if (garage_or_none(seat.game).shows_file != ShowsFile::by_hot_pressures || frame.session.counts_laps()
+    if (garage_or_none(seat.game).shows_file != ShowsFile::by_hot_pressures || frame.session.is_race()
         || state.session.announced_files.empty() || !hot_pressures_below_exported(hot, cold)
         || std::exchange(state.session.pressures.has_reminded, true))
         return;

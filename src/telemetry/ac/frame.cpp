@@ -1,6 +1,7 @@
 #include "telemetry/ac/frame.h"
 
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/penalties.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -200,6 +201,7 @@ TelemetryData car_frame(const Pages& pages) {
     fill_lap(frame, pages.graphics);
     fill_from_statics(frame, pages);
     fill_session(frame.session, pages);
+    tell_penalty(frame, frame.session.flag_status == flag_status::black);
     frame.game_session_status = status_of(pages.graphics[graphics::status]);
     return frame;
 }

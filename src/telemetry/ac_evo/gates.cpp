@@ -21,7 +21,7 @@ bool is_in_the_car(const Page& physics) {
     return !(stands(physics) && tyre > 0.1F && tyre < 10);
 }
 
-bool Liveness::is_stale(const Pages& pages, Instant now) {
+bool Liveness::check(const Pages& pages, Instant now) {
     constexpr std::chrono::seconds driving{15}, in_the_box{120};
     const std::int32_t packet = pages.graphics[graphics::packet],
                        time_left = pages.graphics[graphics::time_left];
@@ -31,7 +31,7 @@ bool Liveness::is_stale(const Pages& pages, Instant now) {
     return timer_.check(counts || (parked && clock_runs), now, parked ? in_the_box : driving);
 }
 
-bool ShownCar::is_players(const Page& graphics) {
+bool ShownCar::follow(const Page& graphics) {
     const CarId shown = graphics[graphics::shown_car], players = graphics[graphics::players_car];
     log_change(graphics, shown, players);
     const bool is_away = shown != nobody && players != nobody && shown != players;

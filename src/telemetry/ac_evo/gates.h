@@ -15,7 +15,7 @@ namespace telemetry::ac_evo {
 // In its pit box the game may stop counting its frames, though the session goes on.
 class Liveness {
 public:
-    bool is_stale(const Pages& pages, Instant now);
+    bool check(const Pages& pages, Instant now);  // true: nothing comes any more
 
 private:
     std::optional<std::int32_t> packet_, time_left_;
@@ -25,7 +25,7 @@ private:
 // The page shows whatever car the game's camera follows.
 class ShownCar {
 public:
-    bool is_players(const Page& graphics);
+    bool follow(const Page& graphics);  // true: it is the player's
     [[nodiscard]] bool is_another() const { return is_away_; }
 
 private:

@@ -8,6 +8,7 @@
 #include "telemetry/ac_evo/session_phase.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/shared/driving_clock.h"
+#include "telemetry/shared/penalties.h"
 #include "telemetry/shared/session_count.h"
 
 #include <tuple>
@@ -91,8 +92,8 @@ Outcome Reader::pass_gates(Instant now) {
         return failed(Kind::GameInMenus);
     if (status == status_live) memory_.diagnostics.log_wheels(pages_, now);
     if (!is_in_the_car(pages_.physics)) return failed(Kind::GameInMenus);
-    if (memory_.liveness.is_stale(pages_, now)) return failed(Kind::ConnectionStale);
-    if (!memory_.shown_car.is_players(pages_.graphics)) return failed(Kind::GameInMenus);
+    if (memory_.liveness.check(pages_, now)) return failed(Kind::ConnectionStale);
+    if (!memory_.shown_car.follow(pages_.graphics)) return failed(Kind::GameInMenus);
     follow_statics(now);
     follow_session();
     memory_.laps.step(pages_.graphics, memory_.session, now);
@@ -131,10 +132,11 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (memory_.session > 0) frame.signs.session = memory_.session;
     frame.signs.laps_from_line = memory_.laps.laps_from_line();
     frame.session = session_context(pages_);
-    frame.signs.has_finished = frame.session.counts_laps() && memory_.laps.has_finished();
+    tell_penalty(frame, frame.session.flag_status == flag_status::black);
+    frame.signs.has_finished = frame.session.is_race() && memory_.laps.has_finished();
     const bool is_live = pages_.graphics[graphics::status] == status_live,
                hidden = hides_overlays(pages_, memory_.finish.has_driven_on());
-    const bool is_on_grid = frame.session.counts_laps() && !memory_.laps.has_started();
+    const bool is_on_grid = frame.session.is_race() && !memory_.laps.has_started();
     frame.session.session_phase = !is_live || hidden ? 0
                                   : is_on_grid       ? session_phase::starting
                                                      : session_phase::running;

@@ -5,6 +5,7 @@
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <numeric>
 
@@ -71,6 +72,16 @@ std::int32_t lap_time(std::int32_t time) {
     return time == std::numeric_limits<std::int32_t>::max() ? 0 : time;
 }
 
+// One number for each offence and what it costs
+Penalty penalty_of(std::uint8_t code) {
+    constexpr std::array<std::uint8_t, 10> out{5, 11, 13, 15, 16, 17, 18, 20, 21, 22};
+    constexpr std::uint8_t lap_for_cutting = 6, lap_for_speeding = 12, time_at_the_flag = 14;
+    if (std::ranges::find(out, code) != out.end()) return Penalty::disqualification;
+    if (code == lap_for_cutting || code == lap_for_speeding) return Penalty::best_lap;
+    if (code == time_at_the_flag) return Penalty::added_time;
+    return code == 0 ? Penalty::none : Penalty::to_serve;
+}
+
 void fill_lap(TelemetryData& frame, const Pages& pages, float track_length) {
     namespace g = graphics;
     const Page& page = pages.graphics;
@@ -88,6 +99,7 @@ void fill_lap(TelemetryData& frame, const Pages& pages, float track_length) {
     frame.is_in_pit = page[g::in_pit];
     frame.is_in_pit_lane = page[g::in_pit_lane];
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[g::penalty], 0, 255));
+    frame.penalty = penalty_of(frame.penalty_type);
     frame.penalty_time_seconds = page[g::penalty_time];
     frame.surface_grip = page[g::surface_grip];
     frame.ideal_line_on = page[g::ideal_line];

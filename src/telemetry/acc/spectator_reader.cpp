@@ -27,7 +27,7 @@ std::string name_or(const SessionCar& car, std::string_view mark) {
     return name.empty() ? fmt::format("{}{}", mark, car.car_index) : name;
 }
 
-bool counts_laps(std::optional<std::uint8_t> type) { return !type || *type >= session_type::race; }
+bool may_be_race(std::optional<std::uint8_t> type) { return !type || *type >= session_type::race; }
 
 // Of a car that only its broadcast record is known of
 TelemetryData frame_of(const SessionCar& car) {
@@ -207,7 +207,7 @@ tl::expected<TelemetryData, TelemetryError> SpectatorReader::read_frame() {
 void SpectatorReader::fill_standings(TelemetryData& frame, const SessionCar& focused, Instant now) {
     const auto& cars = memory_.cars.cars();
     const auto& session = link_.client()->heard().session;
-    const bool is_race = counts_laps(frame.session.session_type);
+    const bool is_race = may_be_race(frame.session.session_type);
     Ranking ranking = is_race ? acc_race_order(cars) : official_order(cars);
     const PlayerGaps gaps = memory_.gaps.measure(ranking, &focused,
                                                  {.is_race = is_race,

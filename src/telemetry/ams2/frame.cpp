@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/shared/caution.h"
+#include "telemetry/shared/penalties.h"
 #include "telemetry/shared/share_of_tank.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
@@ -127,9 +128,10 @@ void fill_names(TelemetryData& frame, Fields page) {
 void fill_race(TelemetryData& frame, Fields page) {
     constexpr Count drive_through = 5, stop_and_go = 6;  // of the pit schedule
     const Count race = page[page::race_state], schedule = page[page::pit_schedule];
-    frame.finish_status =
-        race >= finished && race <= did_not_finish ? static_cast<std::uint8_t>(race - 2) : 0;
+    const Count status = race >= finished && race <= did_not_finish ? race - 2 : 0;
+    tell_outcome(frame, static_cast<std::uint8_t>(status), disqualified - 2);
     frame.penalty_type = schedule == drive_through ? 1 : schedule == stop_and_go ? 2 : 0;
+    tell_penalty(frame);
     frame.game_session_status =
         page[page::game_state] == paused ? GameSessionStatus::Paused : GameSessionStatus::Active;
 }
@@ -184,7 +186,7 @@ void fill_weather(SessionContext& session, Fields page) {
 std::optional<float> time_left(Fields page, const SessionContext& session) {
     const float left = page[page::time_left];
     if (left > 0) return left * 1000;
-    const bool is_on_last_laps = session.counts_laps() && !session.total_race_laps
+    const bool is_on_last_laps = session.is_race() && !session.total_race_laps
                                  && session.session_phase != session_phase::starting
                                  && page[page::race_state] == racing;
     return is_on_last_laps ? std::optional(0.0F) : std::nullopt;

@@ -3,6 +3,7 @@
 #include "telemetry/f1/names.h"
 #include "telemetry/f1/standings.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/penalties.h"
 #include "telemetry/shared/share_of_tank.h"
 #include "telemetry/shared/units.h"
 
@@ -81,7 +82,10 @@ void fill_lap(TelemetryData& frame, const Packets& packets) {
     frame.penalties_add_up = true;
     frame.penalty_type = static_cast<std::uint8_t>(std::min(lap[l::drive_throughs] + lap[l::stop_gos], 255));
     const int result = std::max(lap[l::result] - 2, 0);
-    frame.finish_status = has_finished(packets, packets.player()) ? 1 : static_cast<std::uint8_t>(result);
+    constexpr std::uint8_t disqualified = 3;
+    tell_outcome(frame, has_finished(packets, packets.player()) ? 1 : static_cast<std::uint8_t>(result),
+                 disqualified);
+    tell_penalty(frame);
 }
 
 void fill_motion(TelemetryData& frame, const Packets& packets) {

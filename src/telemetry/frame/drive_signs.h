@@ -28,6 +28,9 @@ struct DriveSigns {
     // The own car has taken the flag. None: the game tells it of no car, and the crossings behind the
     // leader's say it.
     std::optional<bool> has_finished;
+
+    // He sits at his car, though the game says that he is in its menus: its garage is one of them.
+    bool is_at_car = false;
 };
 
 }

@@ -36,7 +36,7 @@ Told<bool> works(const Told<float>& strength, const Told<bool>& in_action) {
 // Which kind of session decides how close is close.
 template <class T>
 T by_session(const SessionContext& session, T qualifying, T race, T otherwise) {
-    if (session.counts_laps()) return race;
+    if (session.is_race()) return race;
     const bool timed =
         session.session_type >= session_type::qualifying && session.session_type <= session_type::superpole;
     return timed ? qualifying : otherwise;
@@ -45,9 +45,9 @@ T by_session(const SessionContext& session, T qualifying, T race, T otherwise) {
 }
 
 std::optional<SessionKind> SessionContext::kind() const {
-    if (counts_laps()) return SessionKind::race;
+    if (is_race()) return SessionKind::race;
     if (!session_type) return std::nullopt;
-    return early_session_check() ? SessionKind::practice : SessionKind::qualifying;
+    return is_practice() ? SessionKind::practice : SessionKind::qualifying;
 }
 
 Rain SessionContext::rain() const {
@@ -64,14 +64,12 @@ Road SessionContext::road() const {
     return *wetness > 0.5F ? Road::wet : *wetness > 0.2F ? Road::damp : Road::dry;
 }
 
-bool SessionContext::counts_laps() const {
+bool SessionContext::is_race() const {
     if (session_type) return *session_type > session_type::superpole;
     return session_phase == session_phase::pre_formation || session_phase == session_phase::formation_lap;
 }
 
-bool SessionContext::early_session_check() const {
-    return session_type && *session_type < session_type::qualifying;
-}
+bool SessionContext::is_practice() const { return session_type && *session_type < session_type::qualifying; }
 
 bool SessionContext::tells_weather() const {
     return rain() != Rain::unknown || road() != Road::unknown || track_grip;
@@ -117,19 +115,19 @@ bool SessionContext::stint_time_ok(std::optional<float> elapsed_base_ms) const {
 
 std::optional<std::int32_t> SessionContext::missing_mandatory_pits_count() const {
     constexpr std::uint32_t no_count = 250;
-    if (!counts_laps() || !missing_mandatory_pits) return std::nullopt;
+    if (!is_race() || !missing_mandatory_pits) return std::nullopt;
     return static_cast<std::uint32_t>(*missing_mandatory_pits) < no_count ? missing_mandatory_pits
                                                                           : std::nullopt;
 }
 
 std::optional<std::int32_t> SessionContext::laps_remaining(std::int32_t completed_laps) const {
-    if (!counts_laps() || !total_race_laps) return std::nullopt;
+    if (!is_race() || !total_race_laps) return std::nullopt;
     const std::int64_t left = std::int64_t{*total_race_laps} - completed_laps;
     return left >= 1 && left <= 1000 ? std::optional(static_cast<std::int32_t>(left)) : std::nullopt;
 }
 
 bool SessionContext::session_finished(std::int32_t current_lap_time_ms) const {
-    if (!counts_laps()) return false;
+    if (!is_race()) return false;
     if (flag_status == flag_status::chequered || session_phase == session_phase::over) return true;
     if (!time_remaining_ms) return false;
     return *time_remaining_ms <= 0
@@ -212,11 +210,11 @@ std::optional<float> TelemetryData::kerb_vibration_opt() const {
 }
 
 bool TelemetryData::is_finished() const {
-    return finish_status != 0 || session.session_finished(current_lap_time_ms);
+    return outcome != Outcome::open || session.session_finished(current_lap_time_ms);
 }
 
 bool TelemetryData::before_race_start() const {
-    return session.counts_laps() && session.session_phase >= session_phase::starting
+    return session.is_race() && session.session_phase >= session_phase::starting
            && session.session_phase <= session_phase::formation_lap;
 }
 

@@ -118,8 +118,8 @@ struct SessionContext {
     [[nodiscard]] std::optional<SessionKind> kind() const;  // none: the game names none
     [[nodiscard]] Rain rain() const;
     [[nodiscard]] Road road() const;  // for who chooses tyres. Who is only careful in the wet asks `is_wet`
-    [[nodiscard]] bool counts_laps() const;          // a race
-    [[nodiscard]] bool early_session_check() const;  // practice
+    [[nodiscard]] bool is_race() const;
+    [[nodiscard]] bool is_practice() const;
     [[nodiscard]] bool tells_weather() const;
     [[nodiscard]] bool is_wet() const;  // it rains, or the road is wet
     [[nodiscard]] bool is_raining() const;

@@ -27,6 +27,13 @@ enum class Sectors : std::uint8_t { the_games, thirds, none };
 // How the hybrid system gives its energy away
 enum class HybridMode : std::uint8_t { unknown, off, on, overtake };
 
+// What the driver has to do for it: serve it, or nothing, since it costs him time at the flag, his best lap,
+// or the race.
+enum class Penalty : std::uint8_t { none, to_serve, added_time, best_lap, disqualification };
+
+// How the session has ended for the driver; open as long as he drives, or when the game does not tell
+enum class Outcome : std::uint8_t { open, finished, retired, disqualified };
+
 // What the game itself says of the damage: it may send the car in.
 enum class Repairs : std::uint8_t { none, would_help, required };
 
@@ -202,14 +209,16 @@ struct TelemetryData {
     // Penalties, race result and pit
     bool is_in_pit = false;  // the car is in its pit box
     bool is_in_pit_lane = false;
-    std::uint8_t penalty_type = 0;   // current penalty, a code (0 none)
+    Penalty penalty = Penalty::none;  // the gravest; not in the JSON form
+    // ... as the game numbers it, for the pages. 0: none; a new penalty changes it.
+    std::uint8_t penalty_type = 0;
     float penalty_time_seconds = 0;  // time penalty to serve, s
-    // Not in the JSON form: those two count all penalties and add their seconds up, where others tell one at
-    // a time.
+    // Not in the JSON form: the last two count all penalties and add their seconds up, where others tell one
+    // at a time.
     bool penalties_add_up = false;
-    Repairs repairs = Repairs::none;  // not in the JSON form
-    // whether and how the player has finished the race, a code; 0 where the game gives none
-    std::uint8_t finish_status = 0;
+    Repairs repairs = Repairs::none;   // not in the JSON form
+    Outcome outcome = Outcome::open;   // not in the JSON form
+    std::uint8_t finish_status = 0;    // ... as the game numbers it, for the pages; 0: open
     std::int32_t scheduled_stops = 0;  // number of pit stops scheduled for the car
 
     // Display and driver aids

@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "telemetry/iracing/session.h"
+#include "telemetry/shared/penalties.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -67,6 +68,7 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     const std::int32_t flags = row.whole("SessionFlags");
     constexpr std::int32_t disqualified = 0x20000;  // nothing is left to be served
     frame.penalty_type = (flags & (black_flag | disqualified)) == black_flag ? 1 : 0;
+    tell_penalty(frame, (flags & disqualified) != 0);
     if ((flags & repair_flag) != 0 || (warnings & must_be_repaired) != 0)
         frame.repairs = Repairs::required;
     else if ((warnings & can_be_repaired) != 0)

@@ -8,6 +8,7 @@
 #include "telemetry/iracing/standings.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/now_and_then.h"
+#include "telemetry/shared/penalties.h"
 
 namespace telemetry::iracing {
 namespace {
@@ -209,9 +210,9 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const ResultsEntry* results =
         text ? text->results(memory_.session.number, row.whole("PlayerCarIdx")) : nullptr;
     constexpr std::uint8_t finished = 1, retired = 2;
-    frame.finish_status = results && results->reason_out.value_or(0) != 0 ? retired
-                          : frame.signs.has_finished == true              ? finished
-                                                                          : 0;
+    tell_outcome(frame, results && results->reason_out.value_or(0) != 0 ? retired
+                        : frame.signs.has_finished == true              ? finished
+                                                                        : 0);
     return frame;
 }
 

@@ -2,6 +2,7 @@
 
 #include "telemetry/lmu/conversions.h"
 #include "telemetry/shared/brake_life.h"
+#include "telemetry/shared/penalties.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -40,14 +41,15 @@ void fill_lap(TelemetryData& frame, const Scene& scene, const RoadPositions& roa
     frame.is_valid_lap = standing[scoring::counting] == 2;
     frame.distance = number(metres);
     frame.normalized_position = lap_fraction(metres, scene.session[scoring::lap_length]);
-    frame.is_in_pit = is_in_box(standing);
+    frame.is_in_pit = frame.signs.is_at_car = is_in_box(standing);
     frame.is_in_pit_lane = frame.is_in_pit || standing[scoring::in_pits] == 1;
     if (scene.has_player)
         frame.penalty_type = static_cast<std::uint8_t>(std::clamp<int>(standing[scoring::penalties], 0, 255));
     frame.penalties_add_up = true;
-    if (scene.finishes_count)
-        frame.finish_status = static_cast<std::uint8_t>(std::max<int>(standing[scoring::finish], 0));
-    frame.signs.has_finished = frame.finish_status == finished;
+    const int status = scene.finishes_count ? std::max<int>(standing[scoring::finish], 0) : 0;
+    tell_outcome(frame, static_cast<std::uint8_t>(status), disqualified);
+    tell_penalty(frame);
+    frame.signs.has_finished = frame.outcome == Outcome::finished;
     frame.scheduled_stops = car[motion::scheduled_stops];
 }
 

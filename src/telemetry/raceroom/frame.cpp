@@ -3,6 +3,7 @@
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/raceroom/names.h"
 #include "telemetry/raceroom/standings.h"
+#include "telemetry/shared/penalties.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
 
@@ -170,7 +171,10 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[page::penalties], 0, 255));
     // Some versions write whole numbers there, which read as next to nothing.
     if (const float seconds = page[page::penalty_time]; seconds >= 1) frame.penalty_time_seconds = seconds;
-    frame.finish_status = static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255));
+    constexpr std::uint8_t disqualified = 5;
+    tell_outcome(frame, static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255)),
+                 disqualified);
+    tell_penalty(frame);
     frame.signs.has_finished = page[page::finish_status] == finished;
     const float fuel = page[page::fuel], tank = page[page::fuel_capacity], per_lap = page[page::fuel_per_lap];
     if (fuel >= 0) frame.fuel = fuel;

@@ -37,7 +37,7 @@ void LapWatch::step(TelemetryData& frame) {
     const Moment before = std::exchange(before_, now).value_or(now);
     if (went_back(before, now)) ++times_gone_back_;
     // A race times its first lap from the green light.
-    if (begins_lap(before, now) && !frame.session.counts_laps()) ++laps_from_line_;
+    if (begins_lap(before, now) && !frame.session.is_race()) ++laps_from_line_;
     const bool has_ended_lap = before.clock_ms > 0 && now.lap > before.lap;
     comes_to_line_ = now.clock_ms == 0 && (comes_to_line_ || !has_ended_lap);
     frame.signs.times_gone_back = times_gone_back_;

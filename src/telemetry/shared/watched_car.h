@@ -1,5 +1,5 @@
 #pragma once
-#include "telemetry/frame/telemetry_data.h"
+#include "telemetry/shared/penalties.h"
 
 namespace telemetry {
 
@@ -7,7 +7,8 @@ namespace telemetry {
 // nor its finish to be told as his.
 inline void note_that_it_is_watched(TelemetryData& frame) {
     frame.game_session_status = GameSessionStatus::MenuOrInactive;
-    frame.finish_status = 0;
+    tell_outcome(frame, 0);
+    tell_penalty(frame);
     frame.signs.has_finished = false;
 }
 

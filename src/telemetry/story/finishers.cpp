@@ -50,8 +50,7 @@ void Finishers::cross(std::int32_t car, std::int32_t lap) {
 
 void Finishers::step(TelemetryData& frame, bool player_crossed_line) {
     std::optional<bool>& own = frame.signs.has_finished;
-    constexpr std::uint8_t finished = 1;
-    if (!own && frame.finish_status != 0) own = frame.finish_status == finished;
+    if (!own && frame.outcome != Outcome::open) own = frame.outcome == Outcome::finished;
     if (frame.session.kind() != SessionKind::race) {
         *this = Finishers();
         return;

@@ -56,7 +56,7 @@ bool SessionSigns::is_another(const TelemetryData& frame) const {
 bool SessionSigns::has_begun_anew(const TelemetryData& frame, bool is_watched) const {
     const auto phase = frame.session.session_phase.value_or(0);
     const bool is_before_start = phase >= session_phase::starting && phase < session_phase::running;
-    if (is_before_start && phase_ >= session_phase::running && frame.session.counts_laps()) return true;
+    if (is_before_start && phase_ >= session_phase::running && frame.session.is_race()) return true;
     constexpr float second = 1000;
     const auto gone = [](std::optional<float> from, std::optional<float> to) {
         return from && to && std::isfinite(*to - *from) ? *to - *from : 0;

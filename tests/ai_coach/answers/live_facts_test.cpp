@@ -123,7 +123,7 @@ TEST_F(Live, the_pit_call_names_its_lap) {
         snapshot.figures.pit_call = call;
         EXPECT_THAT(facts().race_strategy, HasSubstr(expected));
     }
-    frame.finish_status = 1;
+    frame.outcome = telemetry::Outcome::finished;
     EXPECT_THAT(facts().race_strategy, HasSubstr("Race ending, no pit stop needed (not open)"));
 
     burns(1);

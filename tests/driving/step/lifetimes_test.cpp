@@ -146,8 +146,7 @@ TEST_F(DrivenStep, what_others_read_ends_with_the_connection) {
 }
 
 TEST_F(DrivenStep, who_is_disqualified_has_no_lap_to_go_but_only_in_a_race) {
-    game = names::GameKind::ACC;
-    frame.penalty_type = 5;
+    frame.penalty = telemetry::Penalty::disqualification;
     for (const auto& [session, laps] : {std::pair(telemetry::session_type::practice, std::optional<float>()),
                                         {telemetry::session_type::race, 0}}) {
         frame.session.session_type = session;

@@ -146,6 +146,7 @@ TEST_F(RaceEngineer, a_formation_lap_needs_no_phase) {
 
 TEST_F(RaceEngineer, what_the_car_brings_along_is_no_news) {
     frame.penalty_type = 1;
+    frame.penalty = telemetry::Penalty::to_serve;
     frame.penalty_time_seconds = 5;
     frame.car_damage_front = 60;
     race(8);

@@ -207,7 +207,7 @@ TEST_F(AcEvoPages, may_stand_still_longer_in_the_pit_box) {
     const auto is_stale_after = [&](std::chrono::seconds time, bool clock_runs) {
         clock.advance(time);
         graphics.set(Whole{2524}, time_left -= clock_runs);
-        return liveness.is_stale(pages(), clock.now());
+        return liveness.check(pages(), clock.now());
     };
     graphics.set(Whole{0}, 1);
     graphics.set(Byte{3119}, 1);
@@ -279,7 +279,7 @@ TEST_F(AcEvoPages, are_the_players_while_the_ids_agree) {
     const auto is_players = [&](std::uint64_t car, std::uint64_t player) {
         graphics.set(Field<std::uint64_t>{8}, car);
         graphics.set(Field<std::uint64_t>{24}, player);
-        return shown.is_players(pages().graphics);
+        return shown.follow(pages().graphics);
     };
     EXPECT_TRUE(is_players(0, 7) && is_players(7, 7) && is_players(5, 0));
     EXPECT_FALSE(is_players(5, 7));

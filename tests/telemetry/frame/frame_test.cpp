@@ -71,9 +71,9 @@ TEST(Frame, rain_says_nothing_about_the_road) {
 }
 
 TEST(Frame, a_race_is_told_by_type_and_only_without_one_by_phase) {
-    EXPECT_FALSE((SessionContext{.session_type = 9, .session_phase = 3}.counts_laps()));
-    EXPECT_TRUE((SessionContext{.session_phase = 2}.counts_laps()));
-    EXPECT_FALSE((SessionContext{.session_phase = 5}.counts_laps()));
+    EXPECT_FALSE((SessionContext{.session_type = 9, .session_phase = 3}.is_race()));
+    EXPECT_TRUE((SessionContext{.session_phase = 2}.is_race()));
+    EXPECT_FALSE((SessionContext{.session_phase = 5}.is_race()));
     const SessionContext race{.session_type = 10, .total_race_laps = 10, .missing_mandatory_pits = 255};
     EXPECT_EQ(race.laps_remaining(7), 3);
     EXPECT_EQ(race.laps_remaining(10), std::nullopt);

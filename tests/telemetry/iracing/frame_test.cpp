@@ -251,7 +251,7 @@ TEST_F(IracingFrame, knows_the_session_by_its_state_and_name) {
         EXPECT_EQ(game_session_status(values.row(), false), GameSessionStatus::Active);
     }
     EXPECT_EQ(session(5, "Race").session_phase, session_phase::over);
-    EXPECT_TRUE(session(5, "Race").counts_laps()) << "whoever is behind the leader still races";
+    EXPECT_TRUE(session(5, "Race").is_race()) << "whoever is behind the leader still races";
     EXPECT_EQ(session(4, "Race", " 25 ").total_race_laps, 25);
     EXPECT_FALSE(session(4, "Race", "unlimited").total_race_laps);
 }

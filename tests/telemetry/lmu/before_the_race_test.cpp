@@ -1,6 +1,7 @@
 #include "telemetry/lmu/garage/before_the_race.h"
 
 #include "base/log.h"
+#include "settings/settings.h"
 #include "simulator/lmu_rest.h"
 #include "telemetry/lmu/rest/rest_side.h"
 
@@ -136,10 +137,15 @@ TEST(LmuHandOff, goes_to_the_export_only_when_setups_may_be_written) {
     LogCapture log;
     ManualClock clock;
     RestSide rest({.port = 1}, clock);
-    rest.hand_off_garage(false);
+    const auto find_it_frozen = [&](bool may_write) {
+        settings::Config config;
+        config.setup_engineer.auto_apply_enabled = may_write;
+        rest.after_attempt(names::GameKind::LMU, config, telemetry::TelemetryError::Kind::GameNotRunning);
+    };
+    find_it_frozen(false);
     EXPECT_FALSE(log.has("LMU shared memory is frozen"));
-    rest.hand_off_garage(true);
-    rest.hand_off_garage(true);
+    find_it_frozen(true);
+    find_it_frozen(true);
     EXPECT_EQ(log.count("CVX-5829: LMU shared memory is frozen, polling sessions/GetGameState every 10s for "
                         "a loaded garage"),
               1U);

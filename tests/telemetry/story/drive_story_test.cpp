@@ -407,11 +407,11 @@ TEST_F(Story, who_takes_the_lead_on_the_last_metres_wins) {
 
 TEST_F(Story, a_game_that_tells_who_has_finished_is_believed) {
     frame.session.session_type = session_type::race;
-    frame.finish_status = 1;
+    frame.outcome = Outcome::finished;
     next();
     EXPECT_TRUE(*frame.signs.has_finished);
     frame.signs.has_finished.reset();
-    frame.finish_status = 2;  // retired
+    frame.outcome = Outcome::retired;
     next();
     EXPECT_FALSE(*frame.signs.has_finished);
 }

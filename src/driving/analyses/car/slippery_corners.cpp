@@ -165,7 +165,7 @@ void SlipperyCorners::learn(const Tick& tick, const Pass& pass) {
         const auto gear = better_gear(usual.exits, exit->gear);
         warnings_.push_back(
             {gear ? "wetcorner.exit_spin_gear" : "wetcorner.exit_spin", pass.corner, pass.from, start, gear});
-    } else if (braked_long && tick.frame.session.early_session_check() && !usual.knows_to_brake_straight) {
+    } else if (braked_long && tick.frame.session.is_practice() && !usual.knows_to_brake_straight) {
         warnings_.push_back({"wetcorner.brake_straight", pass.corner, pass.from, pass.from});
     } else {
         return;

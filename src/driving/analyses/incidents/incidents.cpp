@@ -4,7 +4,6 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/incidents/risk.h"
 #include "driving/readings/damage.h"
-#include "telemetry/frame/penalty.h"
 
 #include <algorithm>
 #include <cmath>
@@ -67,7 +66,7 @@ void Incidents::observe(const Tick& tick) {
     if (std::exchange(has_begun_, true)) return;
     // What the car brings along is no news.
     std::ignore = penalty_.step(tick.frame);
-    is_disqualified_ = penalty_of(tick.frame, tick.game) == Penalty::disqualification;
+    is_disqualified_ = tick.frame.penalty == Penalty::disqualification;
     front_damage_ = front_damage(tick);
     suspension_damage_ = suspension_damage(tick.frame);
     repairs_ = tick.frame.repairs;
@@ -156,7 +155,7 @@ void Incidents::look_at_penalty(const Tick& tick) {
         waiting_.push_back(std::move(news));
     };
     const auto added = penalty_.step(frame);
-    const Penalty penalty = penalty_of(frame, tick.game);
+    const Penalty penalty = frame.penalty;
     if (penalty == Penalty::disqualification) {
         if (std::exchange(is_disqualified_, true)) return;  // another flag had hidden the black one
         return tell(incident("incident.disqualified", Priority::critical));  // nothing else is said any more

@@ -47,7 +47,7 @@ std::optional<CoachingMessage> tyre_line(const Tick& tick) {
 }
 
 bool Risk::matters(const Tick& tick) {
-    return tick.analysis_enabled && (tick.race || tick.frame.session.early_session_check());
+    return tick.analysis_enabled && (tick.race || tick.frame.session.is_practice());
 }
 
 bool Risk::tells_contacts(const Tick& tick) { return matters(tick) && tick.allows(6, category); }

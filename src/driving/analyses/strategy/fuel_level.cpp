@@ -37,7 +37,7 @@ bool FuelLevel::matters(const Tick& tick) {
     const auto race_laps = tick.frame.session.total_race_laps;
     if (tick.race && race_laps > 0 && tick.frame.lap_number > *race_laps)
         return false;  // the flag has fallen
-    return !tick.qualifying && !tick.frame.session.early_session_check() && !tick.in_pits
+    return !tick.qualifying && !tick.frame.session.is_practice() && !tick.in_pits
            && tick.frame.fuel.is_told();
 }
 
@@ -92,7 +92,9 @@ void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& line
     constexpr float reserve = 0.2F, last_drops = 0.5F;  // laps, l
     const float* fuel = tick.frame.fuel.if_told();
     const bool is_tight = reach.laps < std::min(tick.laps_to_go.value_or(1) + reserve, 1.0F);
-    if (!is_tight || reach.by_energy || !fuel || *fuel <= last_drops || tick.frame.finish_status != 0) return;
+    if (!is_tight || reach.by_energy || !fuel || *fuel <= last_drops
+        || tick.frame.outcome != telemetry::Outcome::open)
+        return;
     if (told_tight_ || !tight_line_.start_if_due(tick.now)) return;
     lines.add({.key = "fuel.final_lap_tight",
                .priority = Priority::high,

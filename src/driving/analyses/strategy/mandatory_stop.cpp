@@ -52,7 +52,7 @@ bool has_stop_window(const telemetry::SessionContext& session) {
     const auto is_one = [](std::optional<std::int32_t> start, std::optional<std::int32_t> end) {
         return start && end && *start >= 0 && *start < *end;
     };
-    return session.counts_laps()
+    return session.is_race()
            && (is_one(session.pit_window_start_seconds, session.pit_window_end_seconds)
                || is_one(session.pit_window_start_lap, session.pit_window_end_lap));
 }

@@ -24,7 +24,7 @@ constexpr std::array<Band, 5> bands{{{36, "hot"},
 }
 
 bool TrackTemperature::matters(const Tick& tick) {
-    return tick.analysis_enabled && (tick.frame.lap_number < 3 || tick.frame.session.early_session_check());
+    return tick.analysis_enabled && (tick.frame.lap_number < 3 || tick.frame.session.is_practice());
 }
 
 void TrackTemperature::judge(const Tick& tick, Lines& lines) {

@@ -62,7 +62,7 @@ bool RaceGaragePoller::cycle() {
 }
 
 // The game shows its monitor for a moment while it loads, so it must stay there.
-bool RaceGaragePoller::is_settled(bool is_loaded, bool in_monitor) {
+bool RaceGaragePoller::settle(bool is_loaded, bool in_monitor) {
     if (stands_down_) {
         if (is_loaded) return false;
         stands_down_ = false;
@@ -86,7 +86,7 @@ Result<> RaceGaragePoller::look() {
     const auto state = ask<GameState>(client_, "sessions/GetGameState");
     if (!state && state.error().code != rest_unavailable) return tl::unexpected(state.error());
     const bool is_loaded = state && state->playerVehicleLoaded.value_or(false);
-    if (!is_settled(is_loaded, state && state->inMonitor.value_or(false))) return {};
+    if (!settle(is_loaded, state && state->inMonitor.value_or(false))) return {};
 
     if (!desk_.is_armed(clock_.now())) return {};
     const SessionInfo session = TRY(ask<SessionInfo>(client_, "watch/sessionInfo"));

@@ -23,7 +23,7 @@ public:
 
 private:
     Result<> look();
-    [[nodiscard]] bool is_settled(bool is_loaded, bool in_monitor);
+    [[nodiscard]] bool settle(bool is_loaded, bool in_monitor);
     Result<> hand_over(RaceGarage race, const GarageSummary& summary);
     Result<> stand_down(const std::string& reason);
 

@@ -1,5 +1,6 @@
 #include "telemetry/lmu/rest/rest_side.h"
 
+#include "settings/settings.h"
 #include "telemetry/lmu/garage/before_the_race.h"
 #include "telemetry/lmu/garage/fetch.h"
 #include "telemetry/lmu/rest/live_poller.h"
@@ -22,7 +23,15 @@ void RestSide::follow(const GarageVisit& visit, bool is_spectator) {
     tasks_.run("lmu-garage-fetch", [this, client, visit] { run_garage_fetch(client, garage, visit); });
 }
 
-void RestSide::hand_off_garage(bool may_export) {
+void RestSide::after_attempt(names::GameKind game, const settings::Config& settings,
+                             std::optional<TelemetryError::Kind> failure) {
+    if (game != names::GameKind::LMU) return;
+    if (!failure) return race_garages_.see_live();
+    if (*failure == TelemetryError::Kind::GameNotRunning)
+        look_into_garage(settings.setup_engineer.auto_apply_enabled && !settings.telemetry.spectator_mode);
+}
+
+void RestSide::look_into_garage(bool may_export) {
     if (may_export && race_garages_.see_frozen(clock_.now())) {
         rest_target.info(
             "[LMU_API] CVX-5829: LMU shared memory is frozen, polling sessions/GetGameState every {}s for a "

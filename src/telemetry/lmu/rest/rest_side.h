@@ -1,10 +1,16 @@
 #pragma once
 #include "base/threads.h"
+#include "names/games.h"
 #include "telemetry/lmu/garage/garage.h"
 #include "telemetry/lmu/garage/race_garage.h"
 #include "telemetry/lmu/rest/live_values.h"
+#include "telemetry/reader/telemetry_error.h"
 
 #include <functional>
+
+namespace settings {
+struct Config;
+}
 
 namespace telemetry::lmu {
 
@@ -33,14 +39,17 @@ public:
         settings_.export_race_setup = std::move(write);
     }
 
-    // The loop, after an attempt to connect: the game's blocks stand still, or they are alive.
-    void hand_off_garage(bool may_export);
-    void connected() { race_garages_.see_live(); }
+    // Standing in its garage before a race, the game cannot be connected to: its blocks are there, but stand
+    // still. Its setup can be written all the same, so this looks into that garage.
+    void after_attempt(names::GameKind game, const settings::Config& settings,
+                       std::optional<TelemetryError::Kind> failure);
 
     Garage garage;
     LiveExchange live;
 
 private:
+    void look_into_garage(bool may_export);
+
     Settings settings_;
     const Clock& clock_;
     RaceGarageDesk race_garages_;

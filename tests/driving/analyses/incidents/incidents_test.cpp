@@ -103,23 +103,24 @@ TEST_F(AfterIncident, a_wheel_over_the_kerb_is_none) {
 }
 
 TEST_F(AfterIncident, only_a_penalty_that_can_be_served_is_told_again) {
-    tick.game = names::GameKind::ACC;
+    using enum telemetry::Penalty;
     const struct {
-        std::uint8_t type;
+        telemetry::Penalty penalty;
         Keys heard;
-    } cases[] = {{1, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
-                 {6, {"incident.best_lap_deleted"}},
-                 {14, {"incident.penalty_no_time"}},
-                 {5, {"incident.disqualified"}},
-                 {0, {}},
-                 {5, {}}};
+    } cases[] = {{to_serve, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
+                 {best_lap, {"incident.best_lap_deleted"}},
+                 {added_time, {"incident.penalty_no_time"}},
+                 {disqualification, {"incident.disqualified"}},
+                 {none, {}},
+                 {disqualification, {}}};
     drive(1);
-    for (const auto& [type, heard] : cases) {
-        frame.penalty_type = type;
-        EXPECT_EQ(drive(100), heard) << int{type};
+    for (const auto& [penalty, heard] : cases) {
+        frame.penalty = penalty;
+        frame.penalty_type = static_cast<std::uint8_t>(penalty);
+        EXPECT_EQ(drive(100), heard) << int{frame.penalty_type};
     }
-    tick.game = names::GameKind::F1;
     frame.penalties_add_up = true;
+    frame.penalty = to_serve;
     frame.penalty_type = 6;
     frame.penalty_time_seconds = 5;
     EXPECT_EQ(drive(100), (Keys{"incident.penalty_time", "incident.penalty_reminder_no_time"}))
