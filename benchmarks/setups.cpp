@@ -6,7 +6,7 @@
 #include "setups/cars/acc_catalogue.h"
 #include "setups/exporter/car_records.h"
 #include "setups/exporter/workbench.h"
-#include "setups/findings/drive_of_samples.h"
+#include "setups/drive_of_samples.h"
 #include "setups/formats/ac_evo_file.h"
 #include "setups/formats/ac_file.h"
 #include "setups/formats/acc_file.h"

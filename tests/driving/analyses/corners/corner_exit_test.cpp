@@ -11,14 +11,13 @@ TEST(CornerExit, that_is_slow_on_lap_after_lap_is_a_weakness) {
     auto& exits = maker.analyses.get<CornerExit>();
     auto& weaknesses = maker.analyses.get<Weaknesses>();
     const LapResult at_pace{.driven = {.lap_time = 90}, .pace = 90, .is_clean = true};
+    CornerPass pass{.corner = {.corner_number = 1}, .row = {.corner_number = 1}, .lap_valid = true};
+    maker.tick.corner = &pass;
+    maker.tick.lap = &at_pace;
     for (const float speed : {100.0F, 100.0F, 100.0F, 97.0F, 97.0F, 97.0F, 97.0F}) {
         EXPECT_TRUE(weaknesses.worst(maker.track.key, std::nullopt).empty());
-        const CornerPass pass{.corner = {.corner_number = 1},
-                              .row = {.corner_number = 1, .exit_speed = speed},
-                              .lap_valid = true};
-        maker.tick.corner = &pass;
+        pass.row.exit_speed = speed;
         maker.ask(exits);
-        maker.tick.lap = &at_pace;
         exits.lap_done(maker.tick);
     }
     maker.ask(exits);
