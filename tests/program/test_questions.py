@@ -59,7 +59,9 @@ class Microphone:
     def prepare(self, phrase):
         """Under Wine no pipe can be read: it is a file, in which the program stands somewhere."""
         if WINDOWS:
-            self.pipe.write_bytes(self._tone(phrase) * 40 * 60 * 30)  # longer than any test
+            self.pipe.touch()
+            with self.pipe.open("r+b") as file:  # as long as before: at its end the program would stop listening
+                file.write(self._tone(phrase) * 40 * 60 * 30)
 
     def say(self, phrase, seconds):
         if WINDOWS:
