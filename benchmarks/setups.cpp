@@ -4,9 +4,9 @@
 #include "settings/settings.h"
 #include "setups/baselines/baselines.h"
 #include "setups/cars/acc_catalogue.h"
+#include "setups/drive_of_samples.h"
 #include "setups/exporter/car_records.h"
 #include "setups/exporter/workbench.h"
-#include "setups/drive_of_samples.h"
 #include "setups/formats/ac_evo_file.h"
 #include "setups/formats/ac_file.h"
 #include "setups/formats/acc_file.h"
@@ -59,11 +59,11 @@ static std::string lmu(const ManagedSetup& setup, const std::string& own) {
     const auto file = own.empty() ? std::nullopt : std::optional(*parse_lmu_setup_sections(own));
     return lmu_setup_text(compose_lmu_setup(setup, race_dry, car, file));
 }
-BENCHMARK_CAPTURE(compose, acc, acc)->Iterations(300)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(compose, ac, ac)->Iterations(300)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(compose, ac_evo, ac_evo)->Iterations(300)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(compose, raceroom, raceroom)->Iterations(300)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(compose, lmu, lmu)->Iterations(300)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(compose, acc, ::acc)->Iterations(300)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(compose, ac, ::ac)->Iterations(300)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(compose, ac_evo, ::ac_evo)->Iterations(300)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(compose, raceroom, ::raceroom)->Iterations(300)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(compose, lmu, ::lmu)->Iterations(300)->Unit(benchmark::kMicrosecond);
 
 // On the pool, at the start and when the game changes. `kept`: bytes that the table holds afterwards.
 static void load_table(benchmark::State& state, GameKind game) {
