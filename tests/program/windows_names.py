@@ -31,6 +31,7 @@ class Names(unittest.TestCase):
                 self.assertEqual(wait_until(lambda: program.command("get_garage_setup"), what="its name"), file.stem)
                 tell(game, "go")
                 game.communicate()
+            program.wait_for_log("Disconnected from ACC")  # and the lap that he had begun is closed
             laps = self.laps(program)
             self.assertGreaterEqual(len(laps), 2)
             self.assertIn(NAME, program.log())
