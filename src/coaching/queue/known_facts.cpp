@@ -52,7 +52,7 @@ constexpr std::array facts{
           "trackpos.worth_gap_*", "racepace.attack_*"}},
     // How many laps are left is worth another word, but not in the same breath.
     Fact{10,
-         {"trackpos.worth_gap_*"},
+         {"trackpos.worth_gap_*", "trackpos.worth_podium"},
          {"position.points_final_attack", "position.podium_final_attack", "position.midfield_attack"}},
     // Which place he holds: in a fight it changes by the second.
     Fact{30,

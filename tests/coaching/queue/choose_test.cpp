@@ -391,6 +391,8 @@ TEST(KnownFacts, who_is_to_stop_need_not_save_and_who_is_to_change_tires_knows_t
 // "P9 is 2 seconds ahead. Go after it. 2 laps to go, P9 is 2 seconds ahead. Attack."
 TEST(KnownFacts, nobody_is_sent_after_the_same_car_twice_in_a_breath) {
     EXPECT_GT(known_for_s("position.points_final_attack", "trackpos.worth_gap_chase"), 5);
+    EXPECT_GT(known_for_s("position.podium_final_attack", "trackpos.worth_podium"), 5)
+        << "both tell the laps";
 }
 
 // "Front left tire is losing pressure fast! Come in.", and then "Go and get the car ahead"
