@@ -80,7 +80,7 @@ struct Garage {
     ShowsFile shows_file = ShowsFile::by_pit_visit;
     // What is measured of the pressures goes into the next file. Elsewhere the baseline's follow the weather.
     bool learns_pressures = false;
-    bool has_usual_tyres = false;           // our figures for pressures are those of its tyres
+    bool has_usual_tyres = false;           // our usual figures are those of its tyres
     bool is_fastest_on_lowest_psi = false;  // that the rules allow
     bool knows_ranges = false;              // our tables have those of each car
     // The game tells where a car's settings stand, in clicks that each car counts in its own way. Until it

@@ -1,4 +1,5 @@
 #include "driving/readings/tyre_temperatures.h"
+#include "setups/garages/garage.h"
 #include "setups/rules/rules.h"
 
 namespace setups::rules {
@@ -60,7 +61,7 @@ IssueList hot_side(const Window& window, const Bounds& bounds) {
 std::optional<TyreWindow> acc_tire_window(const Window& window) {
     const bool gt3 = window.car.car_class == names::CarClass::gt3,
                gt4 = window.car.car_class == names::CarClass::gt4;
-    if (window.car.game != names::GameKind::ACC || !(gt3 || gt4)) return std::nullopt;
+    if (!garage_or_none(window.car.game).has_usual_tyres || !(gt3 || gt4)) return std::nullopt;
     if (is_rain_tyre(window.compound_class)) return TyreWindow{16, 80};
     return gt3 ? TyreWindow{65, 96} : TyreWindow{62, 104};
 }
