@@ -22,12 +22,10 @@ set(apart
   database/corners/corner_performance
   database/upgrade/steps_26_50
   database/upgrade/steps_51_75
-  driving/analyses/car/tc_level
   driving/analyses/car/tyre_balance
   driving/analyses/car/tyre_heat
   driving/analyses/car/tyre_saving
   driving/analyses/car/tyre_warm_up
-  driving/analyses/corners/line_and_apex
   driving/analyses/laps/lap_summary
   driving/analyses/radio/position_strategy
   driving/analyses/rivals/gap_management

@@ -177,16 +177,6 @@ std::optional<float> ReferenceTrace::speed_at(float distance) const {
     return std::isfinite(speed) ? std::optional(speed) : std::nullopt;
 }
 
-std::optional<ReferenceTrace::Slowest> ReferenceTrace::slowest_between(float from, float to) const {
-    if (!is_on_lap(from) || !is_on_lap(to)) return std::nullopt;
-    const std::span range = std::span(speeds_).subspan(
-        station(std::min(from, to)), station(std::max(from, to)) - station(std::min(from, to)) + 1);
-    if (std::ranges::any_of(range, [](float speed) { return std::isnan(speed); })) return std::nullopt;
-    const auto slowest = std::ranges::min_element(range);
-    const auto index = static_cast<float>(&*slowest - speeds_.data());
-    return Slowest{std::min(index * spacing, length_), *slowest};
-}
-
 std::optional<float> ReferenceTrace::curvature_at(float distance) const {
     const auto curvature = signed_curvature_at(distance);
     return curvature ? std::optional(std::fabs(*curvature)) : std::nullopt;

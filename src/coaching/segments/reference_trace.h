@@ -33,10 +33,6 @@ public:
     [[nodiscard]] float uncovered() const;                            // metres of the lap without samples
 
     [[nodiscard]] std::optional<float> speed_at(float distance) const;
-    struct Slowest {
-        float distance = 0, speed = 0;
-    };
-    [[nodiscard]] std::optional<Slowest> slowest_between(float from, float to) const;
 
     // 1/m, whichever way it bends
     [[nodiscard]] std::optional<float> curvature_at(float distance) const;

@@ -44,17 +44,12 @@ TEST(ReferenceTrace, knows_speeds_where_samples_are_near) {
     std::erase_if(frames, [](const TelemetryData& frame) {
         return frame.distance < 30 || (frame.distance > 1000 && frame.distance < 1060);
     });
-    frames[100].speed = 60;
     const ReferenceTrace trace = trace_of(frames);
     EXPECT_FALSE(trace.speed_at(0));
     EXPECT_EQ(trace.speed_at(10), 180);
     EXPECT_FALSE(trace.speed_at(1030));
     EXPECT_FALSE(trace.speed_at(lap_length + 26));
     EXPECT_EQ(trace.speed_at(lap_length + 25), 180);
-    EXPECT_FALSE(trace.slowest_between(900, 1100));
-    const auto slowest = trace.slowest_between(950, 600).value();
-    EXPECT_NEAR(slowest.distance, frames[100].distance, 2.5);
-    EXPECT_LT(slowest.speed, 120);
     EXPECT_FALSE(trace.times());
 }
 
