@@ -25,14 +25,20 @@ float metres_between(const Vec3& a, const Vec3& b) {
 }
 
 std::optional<PlaceInRace> LeaderOnRoad::step(const TelemetryData& frame, double now) {
-    constexpr double between_looks_s = 1, longest_gap_s = 5;  // nobody is half a lap farther by then
+    constexpr float longest_gap_s = 5;  // nobody is half a lap farther by then
+    constexpr double between_looks_s = 1;
     if (frame.session.kind() != telemetry::SessionKind::race || !tells_only_places(frame.opponents))
         return std::nullopt;
-    if (!seen_at_ || now - *seen_at_ > longest_gap_s) {
+    // Who pauses alone stops the race's clock and the other cars, too.
+    const std::optional<float> clock_ms = frame.session.time_remaining_ms;
+    const bool has_stood =
+        clock_ms > 0.0F && clock_ms_ && std::fabs(*clock_ms - *clock_ms_) < 1000 * longest_gap_s;
+    if (!seen_at_ || (now - *seen_at_ > longest_gap_s && !has_stood)) {
         *this = {};
         saw_start_ = frame.lap_number <= 1;
     }
     seen_at_ = now;
+    clock_ms_ = clock_ms;
     if (!saw_start_) return std::nullopt;
     if (!is_counting_) learn_road(frame);
     if (!is_counting_ || (counted_at_ && now - *counted_at_ < between_looks_s)) return leader_;
@@ -50,6 +56,8 @@ void LeaderOnRoad::learn_road(const TelemetryData& frame) {
         road_[piece] = *frame.player_world_position;
         return;
     }
+    // On some tracks it turns a moment after the lap has begun.
+    if (*frame.normalized_position > 0.9F) return;
     // A tenth may be missing, as the game may tell places rarely.
     const auto known = std::ranges::count_if(road_, [](const auto& place) { return place.has_value(); });
     is_counting_ = *frame.normalized_position < 0.5F && known * 10 >= std::ptrdiff_t{pieces} * 9;
@@ -93,7 +101,7 @@ void LeaderOnRoad::follow_cars(const TelemetryData& frame) {
 
 void LeaderOnRoad::find_leader(const TelemetryData& frame) {
     const auto laps_of = [](const Car& car) { return static_cast<float>(car.lap) + car.driven; };
-    const float own = static_cast<float>(frame.lap_number) + frame.normalized_position.value_or(0);
+    const float own = static_cast<float>(frame.lap_number) + lap_fraction(frame, std::nullopt);
     const Car* first = nullptr;
     std::int32_t place = 1;
     for (const auto& [id, car] : cars_) {

@@ -33,6 +33,7 @@ private:
     std::array<std::optional<telemetry::Vec3>, pieces> road_;
     bool saw_start_ = false, is_counting_ = false;
     std::optional<double> seen_at_, counted_at_;
+    std::optional<float> clock_ms_;  // the race's, when it was last seen
     std::map<std::int32_t, Car> cars_;
     std::optional<PlaceInRace> leader_;
 };

@@ -23,20 +23,23 @@ protected:
             const double own = now / 100 - 0.01;
             telemetry::TelemetryData frame;
             frame.session.session_type = telemetry::session_type::race;
-            frame.lap_number = std::max(static_cast<std::int32_t>(std::floor(own)), 0) + 1;
+            frame.lap_number = std::max(static_cast<std::int32_t>(std::floor(own + number_early)), 0) + 1;
+            frame.session.time_remaining_ms = static_cast<float>(1000 * (3600 - now));
             frame.normalized_position = static_cast<float>(own - std::floor(own));
             frame.player_world_position = place_at(own);
             frame.opponents.player_position = place;
             for (std::int32_t id = 1; id <= 2; ++id)
                 frame.opponents.opponents.push_back(
                     {.id = id, .world_position = place_at(now / (id == 1 ? 100 - 0.1 * faster : 99))});
-            leader = watch.step(frame, now);
+            leader = watch.step(frame, now + paused_s);
         }
         return leader;
     }
 
     LeaderOnRoad watch;
     double now = 0, faster = 100;
+    double paused_s = 0;
+    double number_early = 0;  // laps
     std::int32_t place = 3;
 };
 
@@ -46,6 +49,17 @@ TEST_F(LeaderByPlace, is_found_by_the_laps_that_each_car_was_seen_to_complete) {
     ASSERT_TRUE(leader);
     EXPECT_EQ(leader->lap_number, 12) << "and the driver is on his eleventh";
     EXPECT_NEAR(leader->driven, 0.66, 0.02);
+}
+
+TEST_F(LeaderByPlace, is_found_where_a_lap_begins_before_the_place_turns) {
+    number_early = 0.02;
+    EXPECT_TRUE(drive_until(520));
+}
+
+TEST_F(LeaderByPlace, is_still_known_behind_a_pause) {
+    EXPECT_TRUE(drive_until(520));
+    paused_s = 60;
+    EXPECT_TRUE(drive_until(530));
 }
 
 TEST_F(LeaderByPlace, is_unknown_to_who_came_later_or_holds_another_place) {
