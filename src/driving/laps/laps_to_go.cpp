@@ -1,5 +1,7 @@
 #include "driving/laps/laps_to_go.h"
 
+#include "telemetry/frame/session_codes.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -47,8 +49,11 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     if (!(seconds <= 0))
         own_at_zero_.reset();
     else if (!own_at_zero_)
-        own_at_zero_ = own.lap_number;
-    may_last_longer_ = !leader && own_at_zero_ && own.lap_number <= *own_at_zero_ + session.laps_after_zero;
+        own_at_zero_ = own;
+    was_lapped_ = was_lapped_ || session.flag_status == telemetry::flag_status::blue;
+    // Nobody is half a lap ahead of a driver whom he has not lapped.
+    may_last_longer_ = !leader && own_at_zero_ && (was_lapped_ || own_at_zero_->driven > 0.5F)
+                       && own.lap_number <= own_at_zero_->lap_number + session.laps_after_zero;
     if (seconds > 0 && pace) {
         const float laps = seconds / (*pace * first.lap_time);
         time_up_on_ = lap_at(laps_done(first) + laps, time_up_on_, laps);

@@ -31,10 +31,11 @@ public:
 
 private:
     bool is_time_up_ = false, may_last_longer_ = false;
-    std::int32_t laps_down_ = 0;               // when the leader was last seen
-    std::optional<std::int32_t> time_up_on_;   // the leader's lap, as it was while the clock still ran
-    std::optional<std::int32_t> own_at_zero_;  // the driver's
-    std::optional<std::int32_t> own_last_;     // of who drives in a slower class
+    bool was_lapped_ = false;                 // or about to be: he was shown a blue flag
+    std::int32_t laps_down_ = 0;              // when the leader was last seen
+    std::optional<std::int32_t> time_up_on_;  // the leader's lap, as it was while the clock still ran
+    std::optional<PlaceInRace> own_at_zero_;  // the driver's place as the clock reached 0
+    std::optional<std::int32_t> own_last_;    // of who drives in a slower class
 };
 
 }

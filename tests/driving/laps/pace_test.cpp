@@ -187,27 +187,36 @@ TEST(LapsToGo, go_on_while_nobody_has_finished) {
     EXPECT_NEAR(end.laps_to_go(frame, 100, std::nullopt).value(), 0.9F, 0.001F);
 }
 
-// A leader whom nobody sees may have begun another lap before the time was up.
+// A leader whom nobody sees may have begun another lap before the time was up: just ahead of a driver who was
+// late on his own, or lapping him.
 TEST(LapsToGo, may_be_one_more_until_the_driver_has_driven_it) {
-    for (const std::int32_t laps_after_zero : {0, 1}) {
-        RaceEnd end;
-        telemetry::TelemetryData frame;
-        frame.session.session_type = telemetry::session_type::race;
-        frame.session.laps_after_zero = laps_after_zero;
-        const auto may_last_longer = [&](float clock_s, std::int32_t lap,
-                                         std::optional<PlaceInRace> leader = {}) {
-            frame.session.time_remaining_ms = clock_s * 1000;
-            frame.lap_number = lap;
-            frame.normalized_position = 0.3F;
-            (void)end.laps_to_go(frame, 100, leader);
-            return end.may_last_longer();
-        };
-        EXPECT_FALSE(may_last_longer(20, 11)) << "the time is not up";
-        EXPECT_TRUE(may_last_longer(0, 11));
-        EXPECT_FALSE(may_last_longer(0, 11, PlaceInRace{11, 0.5F}));
-        EXPECT_TRUE(may_last_longer(0, 11 + laps_after_zero));
-        EXPECT_FALSE(may_last_longer(0, 12 + laps_after_zero));
-    }
+    struct Case {
+        float driven_at_zero;
+        bool was_lapped, is_in_doubt;
+    };
+    for (const auto& [driven, was_lapped, is_in_doubt] :
+         {Case{0.3F, false, false}, Case{0.3F, true, true}, Case{0.8F, false, true}})
+        for (const std::int32_t laps_after_zero : {0, 1}) {
+            RaceEnd end;
+            telemetry::TelemetryData frame;
+            frame.session.session_type = telemetry::session_type::race;
+            frame.session.laps_after_zero = laps_after_zero;
+            const auto may_last_longer = [&](float clock_s, std::int32_t lap,
+                                             std::optional<PlaceInRace> leader = {}) {
+                frame.session.time_remaining_ms = clock_s * 1000;
+                frame.lap_number = lap;
+                frame.normalized_position = driven;
+                (void)end.laps_to_go(frame, 100, leader);
+                return end.may_last_longer();
+            };
+            if (was_lapped) frame.session.flag_status = telemetry::flag_status::blue;
+            EXPECT_FALSE(may_last_longer(20, 11)) << "the time is not up";
+            frame.session.flag_status.reset();
+            EXPECT_EQ(may_last_longer(0, 11), is_in_doubt);
+            EXPECT_FALSE(may_last_longer(0, 11, PlaceInRace{11, 0.5F}));
+            EXPECT_EQ(may_last_longer(0, 11 + laps_after_zero), is_in_doubt);
+            EXPECT_FALSE(may_last_longer(0, 12 + laps_after_zero));
+        }
 }
 
 TEST(Pace, comes_from_laps_at_speed) {
