@@ -2,6 +2,7 @@
 #include <msi.h>
 #include <msiquery.h>
 #include <stdlib.h>
+#include <wchar.h>
 
 static UINT refuse(MSIHANDLE installer, const wchar_t* reason) {
     PMSIHANDLE message = MsiCreateRecord(0);
@@ -23,9 +24,15 @@ extern "C" __declspec(dllexport) UINT __stdcall wait_for_program(MSIHANDLE insta
     wchar_t number[16] = L"";
     DWORD size = 16;
     MsiGetPropertyW(installer, L"PREDECESSOR", number, &size);
-    const HANDLE program = OpenProcess(SYNCHRONIZE, FALSE, (DWORD)_wtoi(number));
+    const HANDLE program =
+        OpenProcess(SYNCHRONIZE | PROCESS_QUERY_LIMITED_INFORMATION, FALSE, (DWORD)_wtoi(number));
     if (!program) return ERROR_SUCCESS;  // it has ended
-    const DWORD ended = WaitForSingleObject(program, 60'000);
+    // Until somebody has found the administrator's password, another process may have got its number.
+    static wchar_t file[32'768];
+    size = 32'768;
+    const bool is_another =
+        QueryFullProcessImageNameW(program, 0, file, &size) && !wcsstr(file, L"corvex_lumora.exe");
+    const DWORD ended = is_another ? WAIT_OBJECT_0 : WaitForSingleObject(program, 60'000);
     CloseHandle(program);
     return ended == WAIT_OBJECT_0
                ? ERROR_SUCCESS
