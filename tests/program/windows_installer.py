@@ -118,6 +118,7 @@ class Installer(unittest.TestCase):
             program.follow_restart()
             self.assertNotEqual(installed.read_bytes(), old)
             self.assertIsNone(program.script("return await shell.updater.check()"))
+            self.assertEqual(list(DRIVE.rglob("Corvex Lumora update/*")), [])
             self.assertEqual(program.command("get_config")["audio"]["volume"], 0.25)
 
 
