@@ -1,11 +1,13 @@
-// Connects to a simulator as the program does and prints every frame as a line of JSON, between the lines of
-// the log:
+// Connects to a simulator as the program does and prints every frame as a line of JSON, and the log on
+// standard error:
 //     read-frames --game acc [--frames 100] [--spectator yes] [--folder /dev/shm --port 9000 --password x]
 #include "arguments.h"
 #include "base/log.h"
 #include "base/record/json.h"
 #include "telemetry/lmu/rest/rest_side.h"
 #include "telemetry/reader/active_reader.h"
+
+#include <unistd.h>
 
 #include <thread>
 
@@ -25,8 +27,9 @@ int main(int count, char** words) {
     const auto game = names::game_id_from_str(id);
     if (!game) simulator::Arguments::refuse(id);
 
-    std::setvbuf(stdout, nullptr, _IOFBF,
-                 1 << 20);  // a frame is written at once, and no line of the log gets into it
+    // A pipe takes a frame in pieces, and a line of the log would get between them.
+    std::FILE* const output = fdopen(dup(fileno(stdout)), "w");
+    dup2(fileno(stderr), fileno(stdout));
     const SystemClock clock;
     options.lmu_rest =
         std::make_shared<telemetry::lmu::RestSide>(telemetry::lmu::RestSide::Settings{}, clock);
@@ -41,8 +44,8 @@ int main(int count, char** words) {
              std::this_thread::sleep_for(33ms)) {
             const auto frame = telemetry_read_frame(*active, clock.now());
             if (!frame) continue;
-            std::printf("%s\n", to_json(*frame).c_str());
-            std::fflush(stdout);
+            std::fprintf(output, "%s\n", to_json(*frame).c_str());
+            std::fflush(output);
             last = clock.now();
             --frames;
         }
