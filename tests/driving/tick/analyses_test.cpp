@@ -1,6 +1,7 @@
 #include "driving/tick/analyses.h"
 
 #include "base/log.h"
+#include "coaching/queue/coach.h"
 #include "coaching/queue/message_queue.h"
 #include "driving/driving_snapshot.h"
 #include "driving/tick/cooldown.h"
@@ -107,6 +108,28 @@ TEST_F(Rows, hear_what_the_queue_took_and_publish) {
     DrivingSnapshot snapshot;
     all.publish(tick, snapshot);
     EXPECT_EQ(snapshot.place.position, 1);
+}
+
+struct Reminder {
+    int heard = 0;
+    void judge(const Tick&, Lines& lines) {
+        lines.add({.key = "fuel.impossible_now", .priority = coaching::Priority::high},
+                  [](Reminder& self) { ++self.heard; });
+    }
+};
+
+TEST_F(Rows, take_what_another_line_has_told_for_heard) {
+    constexpr std::array table{analysis<Reminder>("reminder", Cadence::every_tick, {}, Sink::direct)};
+    Analyses all(table);
+    coaching::Coach coach;
+    coach.offer({.key = "pitwin.critical", .priority = coaching::Priority::critical});
+    for (const int heard : {0, 1}) {  // the other line still waits at first
+        tick.now = coach.now;
+        all.run(Place::on_track, tick, lines);
+        lines.offer(coach.queue, all, tick);
+        EXPECT_EQ(all.get<Reminder>().heard, heard);
+        coach.drive_until(coach.now + 8);
+    }
 }
 
 struct Watcher {
