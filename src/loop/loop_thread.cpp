@@ -3,20 +3,22 @@
 #include "base/log.h"
 #include "base/threads.h"
 
+#include <algorithm>
+
 namespace loop {
 
-Instant next_tick(Instant first, Instant now) {
+Instant next_tick(Instant last, Instant now) {
     constexpr std::chrono::milliseconds period{33};
-    return first + ((now - first) / period + 1) * period;
+    return last + (std::max(now - last, Instant::duration::zero()) / period + 1) * period;
 }
 
 std::jthread start_telemetry_loop(std::unique_ptr<TelemetryLoop> loop) {
     return start_thread("telemetry-loop",
                         [loop = std::shared_ptr(std::move(loop))](const std::stop_token& stop) {
-                            const Instant first = std::chrono::steady_clock::now();
+                            Instant due = std::chrono::steady_clock::now();
                             KnownFailures known;
                             while (!stop.stop_requested()) {
-                                const Instant due = next_tick(first, std::chrono::steady_clock::now());
+                                due = next_tick(due, std::chrono::steady_clock::now());
                                 contain(
                                     "telemetry loop", [&] { loop->tick(); }, &known);
                                 std::this_thread::sleep_until(due);

@@ -10,7 +10,7 @@ namespace loop {
 // and the one after it is back on the grid: none is made up for.
 [[nodiscard]] std::jthread start_telemetry_loop(std::unique_ptr<TelemetryLoop> loop);
 
-// The first point of the grid after `now`.
-[[nodiscard]] Instant next_tick(Instant first, Instant now);
+// The first point of the grid after `now`, and after the `last` one: on Windows a sleep may end too early.
+[[nodiscard]] Instant next_tick(Instant last, Instant now);
 
 }

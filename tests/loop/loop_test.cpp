@@ -767,10 +767,11 @@ TEST_F(Loop, counts_the_ticks_that_come_late) {
     EXPECT_EQ(profiler.max_tick_interval_us(), 100'000U);
 }
 
-TEST(LoopThread, a_late_tick_is_not_made_up_for) {
-    const Instant first = std::chrono::steady_clock::now();
-    EXPECT_EQ(next_tick(first, first + 1ms), first + 33ms);
-    EXPECT_EQ(next_tick(first, first + 133ms), first + 165ms);
+TEST(LoopThread, a_late_tick_is_not_made_up_for_and_an_early_one_not_made_twice) {
+    const Instant last = std::chrono::steady_clock::now();
+    EXPECT_EQ(next_tick(last, last + 1ms), last + 33ms);
+    EXPECT_EQ(next_tick(last, last + 133ms), last + 165ms);
+    EXPECT_EQ(next_tick(last, last - 1ms), last + 33ms);
 }
 
 TEST(Connector, starts_nothing_while_an_old_attempt_hangs) {
