@@ -17,8 +17,8 @@ from program import ROOT, built, wait_until
 LANGUAGE_MODEL_BYTES = 900 << 20  # of the stand-in
 
 
-def write_voice(folder):
-    subprocess.run([*built("write-voice"), folder], check=True)
+def write_voice(folder, *options):
+    subprocess.run([*built("write-voice"), *options, folder], check=True)
 
 
 def write_speech_model(folder, kind="--listener"):
@@ -39,15 +39,15 @@ def held(file):
 
 class Hub(http.server.ThreadingHTTPServer):
     """Has the stand-in voice and speech model, and a few bytes as the small language model. The speech model's
-    encoder waits while `go_on` is cleared."""
+    encoder waits while `go_on` is cleared. `voice_options`: of write-voice."""
 
-    def __init__(self):
+    def __init__(self, *voice_options):
         super().__init__(("127.0.0.1", 0), HubRequest)
         self.address = f"http://127.0.0.1:{self.server_port}"
         self.files, self.asked, self.go_on = {}, [], threading.Event()
         self.go_on.set()
         folder = pathlib.Path(tempfile.mkdtemp())
-        write_voice(folder)
+        write_voice(folder, *voice_options)
         write_speech_model(folder, "--listener-of-80-bands")
         (folder / "LICENSE").write_text("Free")
         (folder / "llama-3.2-1b-instruct-Q4_K_M.gguf").write_text("Words")

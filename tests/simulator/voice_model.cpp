@@ -12,16 +12,19 @@ namespace simulator {
 namespace {
 
 using Name = OnnxWriter::Name;
-constexpr std::int64_t any = OnnxWriter::any_size, character_frames = 882;
+constexpr std::int64_t any = OnnxWriter::any_size, character_frames = 882,
+                       spoken_character_frames = 3 * character_frames;
 
 Name sum(OnnxWriter& m, const Name& value) { return m.op("ReduceSum", {value}, {{"keepdims", {0}}}); }
 
-std::string duration_predictor() {
+std::string duration_predictor(std::int64_t frames) {
     OnnxWriter m;
     m.input("text_ids", {1, any}, OnnxWriter::int64);
     const Name style = m.input("style_dp", {1, 2, 5}), mask = m.input("text_mask", {1, 1, any});
-    const Name characters = m.op("Add", {sum(m, mask), m.floats({0.5F / character_frames})});
-    m.output("duration", m.op("Mul", {m.op("Mul", {characters, m.floats({0.021F})}), sum(m, style)}));
+    const Name characters = m.op("Add", {sum(m, mask), m.floats({0.5F / static_cast<float>(frames)})});
+    m.output("duration",
+             m.op("Mul", {m.op("Mul", {characters, m.floats({static_cast<float>(frames) / 42'000})}),
+                          sum(m, style)}));
     return m.bytes();
 }
 
@@ -53,12 +56,11 @@ std::string vector_estimator() {
     return m.bytes();
 }
 
-std::string vocoder() {
+std::string vocoder(std::int64_t frames) {
     OnnxWriter m;
     const Name mean = m.op("ReduceMean", {m.input("latent", {1, 12, any})}, {{"axes", {1}, true}});
     const Name level = m.op("Div", {m.op("Add", {mean, m.floats({0.5F})}), m.floats({32767})});
-    const Name held =
-        m.op("Expand", {m.op("Reshape", {level, m.wholes({-1, 1})}), m.wholes({1, character_frames})});
+    const Name held = m.op("Expand", {m.op("Reshape", {level, m.wholes({-1, 1})}), m.wholes({1, frames})});
     m.output("wav_tts", m.op("Reshape", {held, m.wholes({1, -1})}));
     return m.bytes();
 }
@@ -72,14 +74,16 @@ std::string style(const std::string& voice) {
 
 }
 
-void write_voice_model(const std::filesystem::path& folder) {
+void write_voice_model(const std::filesystem::path& folder, bool takes_its_time) {
+    const std::int64_t frames = takes_its_time ? spoken_character_frames : character_frames;
     const auto write = [&](const std::string& name, const std::string& content) {
         create_directories((folder / name).parent_path());
         std::ofstream(folder / name, std::ios::binary) << content;
     };
     write("onnx/tts.json",
-          R"({"version":"stand-in","ae":{"sample_rate":44100,"base_chunk_size":147,"ldim":2},)"
-          R"("ttl":{"chunk_compress_factor":6,"latent_dim":2}})");
+          fmt::format(R"({{"version":"stand-in","ae":{{"sample_rate":44100,"base_chunk_size":{},"ldim":2}},)"
+                      R"("ttl":{{"chunk_compress_factor":6,"latent_dim":2}}}})",
+                      frames / 6));
     std::string index = "[0";
     for (int character = 1; character < 2432; ++character) index += fmt::format(",{}", character % 256);
     write("onnx/unicode_indexer.json", index + "]");
@@ -87,10 +91,10 @@ void write_voice_model(const std::filesystem::path& folder) {
         for (const int number : {1, 2, 3, 4, 5, 12, 13, 14, 15, 23, 24, 25, 34, 35, 45})
             write(fmt::format("voice_styles/{}{}.json", set, number),
                   style(fmt::format("{}{}", set, number)));
-    write("onnx/duration_predictor.onnx", duration_predictor());
+    write("onnx/duration_predictor.onnx", duration_predictor(frames));
     write("onnx/text_encoder.onnx", text_encoder());
     write("onnx/vector_estimator.onnx", vector_estimator());
-    write("onnx/vocoder.onnx", vocoder());
+    write("onnx/vocoder.onnx", vocoder(frames));
 }
 
 std::string read_speech(std::string_view pcm, int voice_offset) {

@@ -7,7 +7,8 @@
 // plus 0 to 4 for the voices M1 to M5. F5 is loud to its last sample.
 namespace simulator {
 
-void write_voice_model(const std::filesystem::path& folder);
+// `takes_its_time`: 60 ms, about what a person takes.
+void write_voice_model(const std::filesystem::path& folder, bool takes_its_time = false);
 // Which text reached the model; silence is left out.
 [[nodiscard]] std::string read_speech(std::string_view pcm, int voice_offset = 0);
 
