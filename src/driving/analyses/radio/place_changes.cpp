@@ -26,7 +26,7 @@ void PlaceChanges::observe(const Tick& tick) {
                 return car.race_position.has_value();
             });
         if (was_place_old_) old_place_sector_ = tick.frame.sector_index;
-        if (explains_ && tick.race)
+        if (tick.race)
             log_info("[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s", tick.now,
                      others_pass_s);
     }
@@ -76,6 +76,7 @@ std::optional<std::int32_t> PlaceChanges::step_after_stop(const Tick& tick) {
 }
 
 std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
+    constexpr double settled_s = 3, settled_on_first_lap_s = 8;  // there the field is still close together
     constexpr double shortest_hold_s = 2, at_the_line_s = 2;
     const std::int32_t lap = tick.frame.lap_number, lap_before = std::exchange(lap_, lap);
     if (lap_before != lap && lap > 1) finish_line_crossed_ = tick.now;
@@ -87,26 +88,23 @@ std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
         candidate_ = now;
         return std::nullopt;
     }
-    // The field is still close together on the first lap.
-    if (tick.now - candidate_.since < (tick.frame.lap_number > 1 ? settled_s_ : 8)) return std::nullopt;
+    if (tick.now - candidate_.since < (lap > 1 ? settled_s : settled_on_first_lap_s)) return std::nullopt;
     const double after_line_s = candidate_.since - finish_line_crossed_;
     if (after_line_s >= 0 && after_line_s < at_the_line_s) {
         // There the order is for a moment that of the cars that have already been counted.
-        if (explains_)
-            log_info(
-                "[RADIO] Suppressed position announce P{} -> P{}: change began {:.1f}s after the line "
-                "crossing, re-checking",
-                held_.position, now.position, after_line_s);
+        log_info(
+            "[RADIO] Suppressed position announce P{} -> P{}: change began {:.1f}s after the line "
+            "crossing, re-checking",
+            held_.position, now.position, after_line_s);
         candidate_.since = tick.now;
         return std::nullopt;
     }
     const Place before = std::exchange(held_, candidate_);
     if (const double held_s = held_.since - before.since; held_s < shortest_hold_s) {
-        if (explains_)
-            log_info(
-                "[RADIO] Suppressed position change P{} -> P{}: old position only stable for {:.1f}s (min "
-                "{:.0f}s)",
-                before.position, held_.position, held_s, shortest_hold_s);
+        log_info(
+            "[RADIO] Suppressed position change P{} -> P{}: old position only stable for {:.1f}s (min "
+            "{:.0f}s)",
+            before.position, held_.position, held_s, shortest_hold_s);
         return std::nullopt;
     }
     const bool passed_through = lap <= 1 && first_lap_before_ > 0 && first_lap_before_ != held_.position;

@@ -20,10 +20,6 @@ struct PlaceChange {
 // The driver's place, once it has settled: side by side through a corner, two cars swap it several times.
 class PlaceChanges {
 public:
-    // `explains`: in the log, why a change is held back
-    explicit PlaceChanges(double settled_s, bool explains = false)
-        : settled_s_(settled_s), explains_(explains) {}
-
     void observe(const Tick& tick);  // the stops
     std::optional<PlaceChange> step(const Tick& tick);
     // Where the driver's own stop has left him, once, as soon as that has settled. The others may still stop.
@@ -48,8 +44,6 @@ private:
     [[nodiscard]] bool is_back_from_stop(double now) const;
     PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick);
 
-    double settled_s_;
-    bool explains_;
     Place held_, candidate_;
     Place first_lap_;                    // as it is now there, however short
     std::int32_t first_lap_before_ = 0;  // the last one that was more than a moment

@@ -1,6 +1,5 @@
 #include "driving/analyses/radio/position_strategy.h"
 
-#include "base/log.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
@@ -23,16 +22,6 @@ namespace {
 
 bool wants_changes(const Tick& tick) { return tick.allows(1, "race_awareness"); }
 bool wants_strategy(const Tick& tick) { return tick.allows(5, "level5_position_strategy"); }
-
-std::string_view reason(PlaceChange::Cause cause) {
-    switch (cause) {
-        case PlaceChange::Cause::own_stop: return "own pit cycle";
-        case PlaceChange::Cause::rival_stop: return "gained on a car that was pitting";
-        case PlaceChange::Cause::smaller_field: return "a car has left the race";
-        case PlaceChange::Cause::fight: break;
-    }
-    return "a fight";
-}
 
 std::string_view change_key(std::int32_t from, std::int32_t to) {
     if (to > from) return to - from == 1 ? "position.single_loss" : "position.multi_loss";
@@ -161,6 +150,17 @@ std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
                   tells_laps ? Radio::laps_told(now.laps) : WhenHeard());
 }
 
+CoachingMessage announcement(const PlaceChange& change, const Tick& tick) {
+    const auto [from, to, cause] = change;
+    return {.key = std::string(change_key(from, to)),
+            .values = {{"pos", std::to_string(to)},
+                       {"gained", std::to_string(from - to)},
+                       {"lost", std::to_string(to - from)}},
+            .priority = to < 4 ? Priority::high : Priority::medium,
+            .trigger = coaching::Trigger::position_change,
+            .category = wants_changes(tick) ? "race_awareness:position" : "position_strategy"};
+}
+
 }
 
 bool PositionStrategy::is_on(const Tick& tick) {
@@ -169,41 +169,31 @@ bool PositionStrategy::is_on(const Tick& tick) {
 }
 
 void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
-    constexpr double settled_s = 4;  // by then the radio has told him of a new place
-    const auto change = changes_.step(tick);
-    const bool is_no_news = change && change->cause != PlaceChange::Cause::fight;
-    if (is_no_news)
-        log_info("[POSITION] Suppressed position announce P{} -> P{}: {}", change->from, change->to,
-                 reason(change->cause));
-    if (announced_ == 0 || is_no_news) announced_ = changes_.place();
-    if (changes_.place() == 0 || !rest_.is_due(tick.now)) return;
-    std::optional<Remark> line;
-    const bool is_first_lap = tick.frame.lap_number <= 1;  // there the radio alone follows the places
-    if (is_first_lap && tick.allows(6, "level6_comms")) return void(announced_ = changes_.place());
-    if (changes_.place() != announced_)
-        line = announcement(tick, all);
-    else if (tick.place.position == announced_ && tick.place_held_s >= settled_s && tick.frame.lap_number > 1
-             && wants_strategy(tick) && !is_behind_safety_car(tick)
-             && !all.get<Radio>().has_place_news(tick.now))
-        line = strategy_line(tick, all.get<Radio>());
+    const Radio& radio = all.get<Radio>();
+    const KnownPlace& place = radio.place();
+    if (announced_ > 0 && place.place() == announced_) {
+        announced_ = 0;
+        rest_.start(tick.now);
+    }
+    if (!rest_.is_due(tick.now)) return;
+    const bool is_first_lap = tick.frame.lap_number <= 1;
+    if (const auto& change = place.untold()) {
+        if (is_first_lap && Radio::calls_places(tick)) return;  // there it is just doing so
+        if (!announcement_.start_if_due(tick.now)) return;
+        announced_ = change->to;
+        return lines.add(announcement(*change, tick), Radio::place_told(change->to));
+    }
+    constexpr double settled_s = 7;
+    if (is_first_lap || tick.place.position != place.place() || tick.place_held_s < settled_s
+        || place.is_fresh(tick.now) || !wants_strategy(tick) || is_behind_safety_car(tick))
+        return;
+    auto line = strategy_line(tick, radio);
     if (!line) return;
     const std::string& key = line->line.key;
-    const Advised now{key.substr(key.rfind('_') + 1), changes_.place(), tick.frame.lap_number};
+    const Advised now{key.substr(key.rfind('_') + 1), place.place(), tick.frame.lap_number};
     if (std::exchange(advised_, now) == now) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));
-}
-
-std::optional<CoachingMessage> PositionStrategy::announcement(const Tick& tick, Analyses& all) {
-    const std::int32_t from = std::exchange(announced_, changes_.place()), to = announced_;
-    if (all.get<Radio>().called_place() == to) return std::nullopt;
-    return CoachingMessage{.key = std::string(change_key(from, to)),
-                           .values = {{"pos", std::to_string(to)},
-                                      {"gained", std::to_string(from - to)},
-                                      {"lost", std::to_string(to - from)}},
-                           .priority = to < 4 ? Priority::high : Priority::medium,
-                           .trigger = coaching::Trigger::position_change,
-                           .category = wants_changes(tick) ? "race_awareness:position" : "position_strategy"};
 }
 
 }

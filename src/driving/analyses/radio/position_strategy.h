@@ -1,5 +1,4 @@
 #pragma once
-#include "driving/analyses/radio/place_changes.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
@@ -14,15 +13,12 @@ namespace driving {
 // attack, to defend or to bring it home.
 struct PositionStrategy {
     static bool is_on(const Tick& tick);
-    void observe(const Tick& tick) { changes_.observe(tick); }
     void judge(const Tick& tick, Lines& lines, Analyses& all);
 
 private:
-    std::optional<coaching::CoachingMessage> announcement(const Tick& tick, Analyses& all);
-
-    PlaceChanges changes_{7};
-    std::int32_t announced_ = 0;  // the last place that the driver knows of
     Cooldown rest_{30};
+    Cooldown announcement_{3};    // it is offered until there is room for it
+    std::int32_t announced_ = 0;  // until he has heard it
     struct Advised {
         std::string what;  // "attack", "hold"
         std::int32_t position = 0, lap = 0;

@@ -50,7 +50,8 @@ void RaceBriefing::judge(const Tick& tick, Lines& lines, Analyses& all) {
                .values = {{"body", fmt::format("{}.", fmt::join(known, ". "))}},
                .priority = coaching::Priority::critical,
                .expiry_s = 20,
-               .category = "level6_comms"});
+               .category = "level6_comms"},
+              Radio::place_told(tick.place.position));
 }
 
 }

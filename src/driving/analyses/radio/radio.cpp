@@ -6,6 +6,8 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/tick/race_moment.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -18,11 +20,6 @@ using coaching::Trigger;
 
 namespace {
 
-bool engineer_may_talk(const Tick& tick) {
-    const std::int32_t* cars = tick.standings.total_cars.if_told();
-    return cars && *cars >= 2 && tick.allows(6, "level6_comms");
-}
-
 CoachingMessage gap_line(std::string key, NamedValues values) {
     return {.key = std::move(key),
             .values = std::move(values),
@@ -32,11 +29,23 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
             .category = "level6_comms"};
 }
 
+std::string_view key_of(const PlaceChange& news, bool is_late) {
+    using enum PlaceChange::Cause;
+    if (news.cause == rival_stop) return "radio.position_rival_pitted";
+    if (news.from == 0) return is_late ? "radio.position_now" : "radio.position_after_stop";
+    return news.is_gain() ? "radio.position_gained" : "radio.position_lost";
+}
+
+}
+
+bool Radio::calls_places(const Tick& tick) {
+    const std::int32_t* cars = tick.standings.total_cars.if_told();
+    return cars && *cars >= 2 && tick.allows(6, "level6_comms");
 }
 
 bool Radio::is_on(const Tick& tick) {
     // On the lap out of the pits, too: it may be the last one.
-    return is_place_worth_a_word(tick) && (tick.allows(1, "race_awareness") || engineer_may_talk(tick));
+    return is_place_worth_a_word(tick) && (tick.allows(1, "race_awareness") || calls_places(tick));
 }
 
 void Radio::judge(const Tick& tick, Lines& lines) {
@@ -57,25 +66,19 @@ WhenHeard Radio::laps_told(std::int32_t laps) {
     };
 }
 
+WhenHeard Radio::place_told(std::int32_t place) {
+    return [place](Radio& self, const Heard& heard) {
+        if (!heard.in_other_words) self.place_.heard(place, heard.at);
+    };
+}
+
 Radio::Line Radio::find_call(const Tick& tick) {
     if (tick.place.position < 1) return std::nullopt;
     if (auto call = final_lap(tick)) return call;
-    if (!engineer_may_talk(tick) || places_.is_place_old()) return std::nullopt;
-    if (is_as_good_as_home(tick)) return std::nullopt;
-    const std::int32_t told = places_.told();
-    auto place_call = places_.step(tick);
-    if (places_.told() != told) called_place_ = 0;  // until the driver is to hear this one
-    if (place_call) {
-        place_call_.start(tick.now);
-        pause_.start(tick.now);
-        // Where several classes race, his screen shows another place.
-        place_call->values.push_back(
-            {"class", tick.place.car_class.empty() ? "" : tick.texts.translate("racefinish.in_class")});
-        return Remark(*std::move(place_call),
-                      [place = places_.told()](Radio& self) { self.called_place_ = place; });
-    }
+    if (!calls_places(tick) || place_.is_place_old() || is_as_good_as_home(tick)) return std::nullopt;
+    if (auto call = place_call(tick)) return call;
     if (auto call = pit_wall_call(tick)) return call;
-    return pause_.is_due(tick.now) && !places_.is_coming_out() ? gap_call(tick) : std::nullopt;
+    return pause_.is_due(tick.now) && !place_.is_coming_out() ? gap_call(tick) : std::nullopt;
 }
 
 // Once, as soon as it begins, or as the time runs out on it. Others may be speaking just then; a minute later
@@ -104,7 +107,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
                          .trigger = Trigger::radio_finallap,
                          .category = "race_awareness:final_lap"};
     std::optional<std::int32_t> place;  // else it comes later
-    if (!places_.is_place_old()) {
+    if (!place_.is_place_old()) {
         place = tick.place.position;
         call.key = "radio.final_lap";
         call.values = {{"pos", std::to_string(*place)}};
@@ -112,10 +115,29 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     return Remark(std::move(call), [lap, place](Radio& self, const Heard& heard) {
         self.final_lap_ = lap;
         self.final_lap_told_.start(heard.at);
-        if (!place) return;
-        self.places_.heard(*place);
-        self.called_place_ = *place;
+        if (place) self.place_.heard(*place, heard.at);
     });
+}
+
+Radio::Line Radio::place_call(const Tick& tick) {
+    const auto& news = place_.news();
+    if (!news) return std::nullopt;
+    pause_.start(tick.now);
+    const std::string_view key = key_of(*news, place_.was_place_old());
+    // One that is fought for goes before whatever there is to say of the gaps: behind that it would be old.
+    const bool is_fight = news->cause == PlaceChange::Cause::fight;
+    return Remark(
+        {.key = std::string(key),
+         .values = {{"pos", std::to_string(news->to)},
+                    // Where several classes race, his screen shows another place.
+                    {"class",
+                     tick.place.car_class.empty() ? "" : tick.texts.translate("racefinish.in_class")}},
+         .priority = is_fight ? Priority::high : Priority::medium,
+         .expiry_s = 6,
+         .trigger = Trigger::radio_position,
+         .category = "level6_comms",
+         .fingerprint = coaching::fingerprint(fmt::format("{}:{}", key, news->to))},
+        place_told(news->to));
 }
 
 // Urgent ones do not wait for the pause to end.

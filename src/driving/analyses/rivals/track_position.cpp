@@ -50,7 +50,7 @@ bool TrackPosition::matters(const Tick& tick) {
 
 void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr double news_s = 10;  // first he hears that he has won or lost the place
-    if (!rest_.is_due(tick.now) || tick.place_held_s < news_s || all.get<Radio>().has_place_news(tick.now))
+    if (!rest_.is_due(tick.now) || tick.place_held_s < news_s || all.get<Radio>().place().is_fresh(tick.now))
         return;
     const auto gap_to = [](const std::optional<Neighbour>& car) {
         return car ? std::optional(car->gap) : std::nullopt;

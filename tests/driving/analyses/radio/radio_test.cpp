@@ -54,9 +54,9 @@ struct RaceRadio : testing::Test, TickMaker {
 TEST_F(RaceRadio, a_place_is_called_once_it_has_settled) {
     EXPECT_THAT(drive_at(4, 2.9), IsEmpty());
     EXPECT_THAT(drive_at(4), ElementsAre("radio.position_gained"));
-    EXPECT_EQ(radio.called_place(), 4);
+    EXPECT_EQ(radio.place().place(), 4);
     EXPECT_THAT(drive_at(5), IsEmpty()) << "to and fro";
-    EXPECT_EQ(radio.called_place(), 0) << "if he comes back to it, that is news again";
+    EXPECT_EQ(radio.place().untold().value().to, 5) << "somebody else may tell him";
     EXPECT_THAT(drive_at(6, 20), ElementsAre("radio.position_lost"));
     EXPECT_THAT(drive_at(4, 10, 18), IsEmpty()) << "two cars have gone home";
 }
@@ -162,6 +162,7 @@ TEST_F(RaceRadio, places_are_counted_behind_the_first_corners) {
 TEST_F(RaceRadio, places_of_the_first_corners_are_told_behind_them) {
     radio = {};
     frame.lap_number = 1;
+    frame.current_lap_time_ms = 60'000;
     order_cars(10, 20);
     tick.place = race_place(tick.standings);
     radio.observe(tick);
@@ -190,6 +191,7 @@ TEST_F(RaceRadio, a_pole_from_qualifying_is_no_place_on_the_grid) {
         wait(20);
     }
     frame.session.session_phase = telemetry::session_phase::running;
+    frame.current_lap_time_ms = 60'000;
     EXPECT_THAT(drive_at(6), IsEmpty()) << "some games still tell the old one for a moment";
     EXPECT_THAT(drive_at(7), ElementsAre("radio.position_lost"));
 }

@@ -23,6 +23,19 @@ struct RacePlan : testing::Test, TickMaker {
         for (auto& [number, level] : config.levels) level.enabled = true;
         wait(100);
     }
+    // The radio follows his place, whoever speaks of it.
+    template <class Rule>
+    void follow_place(const Rule&) {
+        if constexpr (!std::same_as<Rule, Radio>) analyses.get<Radio>().observe(tick);
+    }
+    std::vector<std::string> ask(auto& rule) {
+        follow_place(rule);
+        return TickMaker::ask(rule);
+    }
+    std::vector<std::string> hear(auto& rule) {
+        follow_place(rule);
+        return TickMaker::hear(rule);
+    }
     std::vector<std::string> drive(auto& analysis, double seconds) {
         std::vector<std::string> heard;
         for (const double end = tick.now + seconds; tick.now < end; wait(0.5))
@@ -53,20 +66,47 @@ TEST_F(RacePlan, a_place_that_has_settled_is_told_unless_the_radio_was_first) {
     EXPECT_THAT(move_to(6), ElementsAre("position.multi_loss"));
     EXPECT_THAT(move_to(1), ElementsAre("position.took_lead"));
     tick.in_pits = true;
-    strategy.observe(tick);
+    analyses.get<Radio>().observe(tick);
     tick.in_pits = false;
     EXPECT_THAT(move_to(9), IsEmpty()) << "after the driver's stop";
     wait(60);
     Radio& radio = analyses.get<Radio>();
-    tick.place.position = 2;
     tick.standings.total_cars = 20;
-    ask(radio);
-    wait(5);
-    tick.place.position = 3;
-    ask(radio);
-    wait(4);
-    ASSERT_THAT(hear(radio), ElementsAre("radio.position_lost"));
-    EXPECT_THAT(move_to(3), IsEmpty()) << "the radio was first";
+    tick.place.position = 10;
+    ASSERT_THAT(drive(radio, 5), ElementsAre("radio.position_lost"));
+    EXPECT_THAT(move_to(10), IsEmpty()) << "the radio was first";
+}
+
+TEST_F(RacePlan, he_is_never_left_with_an_old_place) {
+    PositionStrategy strategy;
+    Radio& radio = analyses.get<Radio>();
+    tick.standings.total_cars = 20;
+    bool is_refused = false;  // what the strategy says
+    const auto move_to = [&](std::int32_t place, double seconds) {
+        tick.place.position = place;
+        std::vector<std::string> heard;
+        for (const double end = tick.now + seconds; tick.now < end; wait(0.5)) {
+            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
+            for (std::string& key : is_refused ? TickMaker::ask(strategy) : TickMaker::hear(strategy))
+                heard.push_back(std::move(key));
+        }
+        return heard;
+    };
+    move_to(5, 10);
+    EXPECT_THAT(move_to(4, 5), ElementsAre("radio.position_gained"));
+    EXPECT_THAT(move_to(5, 6), IsEmpty()) << "to and fro";
+    is_refused = true;
+    EXPECT_THAT(move_to(5, 3), ElementsAre("position.single_loss"));
+    is_refused = false;
+    EXPECT_THAT(move_to(5, 3), ElementsAre("position.single_loss")) << "now there is room for it";
+    EXPECT_THAT(move_to(5, 60), IsEmpty());
+
+    config.levels["6"].enabled = false;
+    EXPECT_THAT(move_to(3, 20), ElementsAre("position.podium"));
+    config.levels["6"].enabled = true;
+    EXPECT_THAT(move_to(3, 60), IsEmpty()) << "he knows it from before";
+    tick.laps_to_go = 0.03F;
+    EXPECT_THAT(move_to(2, 20), IsEmpty()) << "the result tells it";
 }
 
 TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
