@@ -27,9 +27,9 @@ constexpr std::array rows{
     Row{"raceroom", "endurance_timer oversteer_trace weather weather_conditions"},
     Row{"lmu", "endurance_timer"},
     Row{"iracing", "endurance_timer oversteer_trace proximity_radar tires track_map wheel_slip"},
-    Row{"f1", "endurance_timer fuel pit_strategy"}, Row{"ams2", "endurance_timer"},
+    Row{"f1", "endurance_timer pit_strategy"}, Row{"ams2", "endurance_timer"},
     Row{"forza",
-        "driver_comparison endurance_timer flag_status fuel pit_strategy proximity_radar "
+        "driver_comparison endurance_timer flag_status pit_strategy proximity_radar "
         "race_progress sector_comparison weather weather_conditions"}};
 void PrintTo(const Row& row, std::ostream* out) { *out << row.game; }
 
