@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace driving {
 
@@ -12,10 +13,23 @@ using coaching::length_tolerance_m;
 void LapLength::observe(const coaching::TelemetryPoint& point, std::optional<float> lap_fraction) {
     if (last_ && point.time_s == last_->time_s) return;
     project(point, lap_fraction.value_or(0));
-    // A game that tells no fraction shows it only at the line. A jump from somewhere else is far too short.
-    const auto wrapped = last_ && !by_fraction_ ? length_at_wrap(*last_, point) : std::nullopt;
-    if (wrapped && point.speed_kmh > 50 && *wrapped > measured_m_.value_or(0)) take(*wrapped);
+    if (last_ && !by_fraction_) follow_line(*last_, point);
     last_ = point;
+}
+
+// A game that tells no fraction shows it only at the line. A jump from somewhere else is far too short, and
+// who comes from the grid has driven too far.
+void LapLength::follow_line(const coaching::TelemetryPoint& before, const coaching::TelemetryPoint& point) {
+    if (before.distance_m - point.distance_m <= coaching::widest_gap_m) return;
+    const auto driven_m = length_at_wrap(before, point);
+    const bool crosses = driven_m && point.speed_kmh > 50;
+    const bool is_whole = std::exchange(began_at_line_, crosses);
+    if (!crosses || is_whole < measured_whole_lap_) return;
+    constexpr double longest_grid = 0.1;  // of a lap
+    const double least_m = measured_m_.value_or(0) * (is_whole > measured_whole_lap_ ? 1 - longest_grid : 1);
+    if (*driven_m <= least_m) return;
+    measured_whole_lap_ = is_whole;
+    take(*driven_m);
 }
 
 void LapLength::project(const coaching::TelemetryPoint& point, double fraction) {

@@ -15,12 +15,13 @@ private:
         double time_s, fraction, length_m;
     };
     void project(const coaching::TelemetryPoint& point, double fraction);
+    void follow_line(const coaching::TelemetryPoint& before, const coaching::TelemetryPoint& point);
     void take(double length_m);
 
     std::vector<Estimate> estimates_;
     std::optional<coaching::TelemetryPoint> last_;
     std::optional<double> measured_m_;
-    bool by_fraction_ = false;
+    bool by_fraction_ = false, began_at_line_ = false, measured_whole_lap_ = false;
 };
 
 }

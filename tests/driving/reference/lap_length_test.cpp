@@ -49,5 +49,18 @@ TEST_F(LapLengths, a_game_without_fractions_tells_it_at_the_line) {
     EXPECT_DOUBLE_EQ(length.metres({}), 4000);
 }
 
+TEST_F(LapLengths, the_way_from_the_grid_to_the_line_is_no_part_of_it) {
+    for (int race = 0; race < 2; ++race) {
+        length.observe({.time_s = now += 0.5, .distance_m = 0, .speed_kmh = 0}, {});
+        at(4040);
+        at(5);
+        EXPECT_DOUBLE_EQ(length.metres({}), race == 0 ? 4060 : 4000);
+        at(3980);
+        at(5);
+        EXPECT_DOUBLE_EQ(length.metres({}), 4000);
+        at(1000);
+    }
+}
+
 }
 }
