@@ -1,20 +1,13 @@
 #include "base/threads.h"
 
-#include <algorithm>
-
 namespace {
 
-thread_local std::string thread_name = "main";
-
-void name_this_thread(std::string name) {
-    thread_name = std::move(name);
+void name_this_thread(const std::string& name) {
     // The system shows at most 15 characters.
-    pthread_setname_np(pthread_self(), thread_name.substr(0, 15).c_str());
+    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
 }
 
 }
-
-const std::string& this_thread_name() { return thread_name; }
 
 std::jthread start_thread(std::string name, std::function<void(std::stop_token)> work) {
     return std::jthread([name = std::move(name), work = std::move(work)](const std::stop_token& stop) {
@@ -60,28 +53,17 @@ void BlockingPool::work() {
         if (closing_) return;
         auto [name, job] = std::move(queued_.front());
         queued_.pop_front();
-        const auto started = started_.insert(started_.end(), std::chrono::steady_clock::now());
+        ++running_;
         lock.unlock();
         job(name);
         job = nullptr;  // what it holds ends outside the lock
         lock.lock();
-        started_.erase(started);
+        --running_;
         job_ended_.notify_all();
     }
 }
 
 void BlockingPool::wait_until_idle() {
     std::unique_lock lock(mutex_);
-    job_ended_.wait(lock, [this] { return queued_.empty() && started_.empty(); });
-}
-
-std::size_t BlockingPool::running() const {
-    const std::lock_guard guard(mutex_);
-    return started_.size();
-}
-
-std::size_t BlockingPool::running_longer_than(std::chrono::milliseconds limit) const {
-    const Instant latest = std::chrono::steady_clock::now() - limit;
-    const std::lock_guard guard(mutex_);
-    return static_cast<std::size_t>(std::ranges::count_if(started_, [&](Instant at) { return at < latest; }));
+    job_ended_.wait(lock, [this] { return queued_.empty() && running_ == 0; });
 }

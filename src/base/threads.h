@@ -9,7 +9,6 @@
 #include <deque>
 #include <functional>
 #include <future>
-#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -21,8 +20,6 @@
 
 // Every thread and every blocking job of the program starts here: what it throws is reported once, with its
 // name, and ends only that work.
-
-[[nodiscard]] const std::string& this_thread_name();
 
 // The thread ends when `work` returns. Destroying the handle asks it to stop and waits for it.
 [[nodiscard]] std::jthread start_thread(std::string name, std::function<void(std::stop_token)> work);
@@ -40,8 +37,7 @@ struct JobAnswer<Result<T>> {
     using type = Result<T>;
 };
 
-// Threads for work that waits: disk, network, a simulator that is slow to answer. It grows up to its limit,
-// and knows which jobs have been running for suspiciously long.
+// Threads for work that waits: disk, network, a simulator that is slow to answer. It grows up to its limit.
 class BlockingPool {
 public:
     explicit BlockingPool(std::size_t most_threads = 64);
@@ -73,19 +69,16 @@ public:
     }
 
     void wait_until_idle();  // no job runs or is queued
-    [[nodiscard]] std::size_t running() const;
-    [[nodiscard]] std::size_t running_longer_than(std::chrono::milliseconds limit) const;
 
 private:
     using Job = std::function<void(std::string_view name)>;
     void enqueue(std::string name, Job job);
     void work();
 
-    mutable std::mutex mutex_;
+    std::mutex mutex_;
     std::condition_variable changed_, job_ended_;
     std::deque<std::pair<std::string, Job>> queued_;
-    std::list<Instant> started_;  // of the jobs that run now
-    std::size_t most_threads_, idle_ = 0;
+    std::size_t most_threads_, idle_ = 0, running_ = 0;
     bool closing_ = false;
     std::vector<std::jthread> threads_;
 };

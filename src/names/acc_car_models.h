@@ -13,7 +13,6 @@ struct AccCarModel {
     std::uint32_t number;
     std::string_view id;  // "mercedes_amg_gt3"
     std::string_view display_name;
-    std::uint32_t base_tc_level;  // the traction control that the car is made for
     std::uint32_t max_rpm;
     // Whether the names that other simulators give a car may be read as this model: the GT3 and cup cars,
     // which they share.

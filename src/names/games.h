@@ -16,12 +16,19 @@ constexpr auto description(Of<GameKind>) {
 
 // What a game's telemetry can fill.
 struct GameCapabilities {
-    bool weather, wheel_slip, pit_weather, endurance_timer, standings;
+    bool weather = false, wheel_slip = false, pit_weather = false, endurance_timer = false, standings = false;
+    bool live_tyres = true;  // how warm they are on the track, and not only in the pits
 };
 
 // Where a map, seen from above with x to the right, has to draw the game's z. The other way it is a mirror
 // image, and a car on the right is shown on the left.
 enum class MapZ : std::uint8_t { up, down };
+
+// How the coach goes easy on the computer beside the game.
+struct CoachLoad {
+    std::uint32_t spacing = 1;  // his costly work is done so much rarer
+    bool may_pause = false;     // frames that go on coming late say that the computer is too slow for both
+};
 
 struct Game {
     GameKind kind;
@@ -29,27 +36,71 @@ struct Game {
     std::string_view display_name;  // in messages
     GameCapabilities can;
     MapZ map_z = MapZ::up;
+    CoachLoad coach = {};
+    // Its circuits come from many hands: the laps of one may begin anywhere, whatever its name.
+    bool has_made_up_tracks = false;
+    bool layouts_differ = true;  // in their corners
 };
 
 inline constexpr std::array<Game, 9> games{{
-    {GameKind::ACC, "acc", "Assetto Corsa Competizione", {true, true, true, true, true}, MapZ::down},
-    {GameKind::AC, "ac", "Assetto Corsa", {false, true, true, true, true}, MapZ::down},
-    {GameKind::ACEvo, "ac_evo", "Assetto Corsa EVO", {false, true, false, false, false}, MapZ::down},
-    {GameKind::RaceRoom, "raceroom", "RaceRoom Racing Experience", {false, true, false, false, true}},
-    {GameKind::LMU, "lmu", "Le Mans Ultimate", {true, true, false, false, true}},
-    {GameKind::IRacing, "iracing", "iRacing", {true, false, false, false, true}},
-    {GameKind::F1, "f1", "F1", {true, true, false, false, true}, MapZ::down},
-    {GameKind::AMS2, "ams2", "Automobilista 2", {true, true, false, false, true}},
-    {GameKind::Forza, "forza", "Forza Durevarudu", {false, true, false, false, false}},
+    {.kind = GameKind::ACC,
+     .id = "acc",
+     .display_name = "Assetto Corsa Competizione",
+     .can = {.weather = true,
+             .wheel_slip = true,
+             .pit_weather = true,
+             .endurance_timer = true,
+             .standings = true},
+     .map_z = MapZ::down,
+     .coach = {.may_pause = true},
+     .layouts_differ = false},
+    {.kind = GameKind::AC,
+     .id = "ac",
+     .display_name = "Assetto Corsa",
+     .can = {.wheel_slip = true, .pit_weather = true, .endurance_timer = true, .standings = true},
+     .map_z = MapZ::down,
+     .has_made_up_tracks = true},
+    {.kind = GameKind::ACEvo,
+     .id = "ac_evo",
+     .display_name = "Assetto Corsa EVO",
+     .can = {.wheel_slip = true},
+     .map_z = MapZ::down},
+    {.kind = GameKind::RaceRoom,
+     .id = "raceroom",
+     .display_name = "RaceRoom Racing Experience",
+     .can = {.wheel_slip = true, .standings = true}},
+    {.kind = GameKind::LMU,
+     .id = "lmu",
+     .display_name = "Le Mans Ultimate",
+     .can = {.weather = true, .wheel_slip = true, .standings = true}},
+    {.kind = GameKind::IRacing,
+     .id = "iracing",
+     .display_name = "iRacing",
+     .can = {.weather = true, .standings = true, .live_tyres = false},
+     .coach = {.spacing = 2}},
+    {.kind = GameKind::F1,
+     .id = "f1",
+     .display_name = "F1",
+     .can = {.weather = true, .wheel_slip = true, .standings = true},
+     .map_z = MapZ::down},
+    {.kind = GameKind::AMS2,
+     .id = "ams2",
+     .display_name = "Automobilista 2",
+     .can = {.weather = true, .wheel_slip = true, .standings = true}},
+    {.kind = GameKind::Forza, .id = "forza", .display_name = "Forza Durevarudu", .can = {.wheel_slip = true}},
 }};
 
 constexpr const Game& game(GameKind kind) { return games[static_cast<std::size_t>(kind)]; }
 
-// Letter case matters.
-constexpr std::optional<GameKind> game_id_from_str(std::string_view id) {
+// Null: no game has it. Letter case matters.
+constexpr const Game* game_with_id(std::string_view id) {
     for (const Game& each : games)
-        if (each.id == id) return each.kind;
-    return std::nullopt;
+        if (each.id == id) return &each;
+    return nullptr;
+}
+constexpr std::optional<GameKind> game_id_from_str(std::string_view id) {
+    const Game* game = game_with_id(id);
+    return game ? std::optional(game->kind) : std::nullopt;
 }
 
 // Whether the program writes setup files for it. The id is that of a stored session: old ones have none, or

@@ -59,12 +59,11 @@ struct PublicNames {
     float lap_length = 0;  // metres
 };
 
-// Else a corner would lose its built-in name as soon as the driver's own laps say where it is. Assetto
-// Corsa's circuits come from many hands, and their laps begin anywhere.
+// Else a corner would lose its built-in name as soon as the driver's own laps say where it is.
 std::optional<PublicNames> built_in_names_of(const CornerNameSources& track) {
     const BuiltinTrack* known = find_builtin_track(track.track_key);
-    if (!known || !known->measured || track.game_id == names::game(names::GameKind::AC).id)
-        return std::nullopt;
+    const names::Game* game = names::game_with_id(track.game_id);
+    if (!known || !known->measured || (game && game->has_made_up_tracks)) return std::nullopt;
     // Another layout may go by the same name.
     constexpr float same_lap = 0.02F;
     const float measured = track.measured_lap_length.value_or(known->length);

@@ -157,7 +157,7 @@ const TrackSections* lookup_track_sections(const SectionData& data, names::GameK
                                            std::string_view track_name,
                                            std::optional<std::string_view> layout) {
     const std::string_view id = names::game(game).id;
-    if (game == names::GameKind::AC) {
+    if (names::game(game).has_made_up_tracks) {
         if (const TrackSections* sections = find_sections_exact(data, id, track_name, layout))
             return sections;
         if (has_layout_specific_keys(data, id, track_name)) return nullptr;

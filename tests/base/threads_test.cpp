@@ -63,15 +63,13 @@ TEST(BlockingPool, hands_on_answers_errors_and_exceptions) {
     EXPECT_EQ(pool.run("throw", [] { throw std::runtime_error("broken"); }).get().error().text, "broken");
 }
 
-TEST(BlockingPool, knows_the_jobs_that_hang_and_goes_on_without_them) {
+TEST(BlockingPool, goes_on_without_the_jobs_that_hang) {
     BlockingPool pool(3);
     std::promise<void> release;
     const std::shared_future<void> released = release.get_future().share();
     auto first = pool.run("hang", [released] { released.wait(); });
     auto second = pool.run("hang", [released] { released.wait(); });
     EXPECT_TRUE(pool.run("quick", [] {}).get());
-    while (pool.running_longer_than(1ms) < 2) std::this_thread::sleep_for(1ms);
-    EXPECT_EQ(pool.running_longer_than(1h), 0U);
     release.set_value();
     EXPECT_TRUE(first.get() && second.get());
 }

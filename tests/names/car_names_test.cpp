@@ -81,7 +81,6 @@ TEST(CarKeys, an_entry_of_le_mans_is_its_model) {
 
 TEST(AccCars, know_their_figures) {
     ASSERT_NE(canonical_content_lookup("mclaren_720s_gt3"), nullptr);
-    EXPECT_EQ(canonical_content_lookup("mclaren_720s_gt3")->base_tc_level, 5U);
     EXPECT_EQ(canonical_content_lookup("mclaren_720s_gt3")->max_rpm, 7700U);
     EXPECT_EQ(canonical_content_lookup("McLaren_720s_gt3"), nullptr);
     EXPECT_NE(canonical_content_lookup("porsche_935"), nullptr);

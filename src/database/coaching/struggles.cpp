@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "database/corners/corner_lists.h"
+#include "names/games.h"
 
 #include <array>
 
@@ -57,9 +58,9 @@ StruggleArea area_of(Stored&& row) {
     return std::move(area);
 }
 
-// The layouts of Assetto Corsa Competizione all have the same corners.
 std::string layout_key(const StrugglePlace& place) {
-    return place.game == "acc" ? "" : place.layout.value_or("");
+    const names::Game* game = names::game_with_id(place.game);
+    return game && !game->layouts_differ ? "" : place.layout.value_or("");
 }
 
 }

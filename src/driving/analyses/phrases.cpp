@@ -44,10 +44,6 @@ std::int32_t whole_laps(float to_go) {
     return static_cast<std::int32_t>(std::ceil(std::clamp(to_go - as_good_as_over, 0.0F, 999.0F)));
 }
 
-std::string speed_gap_phrase(const Texts& texts, float kmh) {
-    return std::fabs(kmh) >= 25 ? texts.translate("fmt.a_lot") : fmt::format("{:.0f} km/h", std::fabs(kmh));
-}
-
 std::string wheel_phrase(const Texts& texts, std::size_t wheel) {
     constexpr std::array keys{"wheel_cap.fl", "wheel_cap.fr", "wheel_cap.rl", "wheel_cap.rr"};
     return texts.translate(keys.at(wheel));

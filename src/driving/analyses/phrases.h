@@ -26,8 +26,6 @@ using coaching::delta_phrase;
 [[nodiscard]] std::optional<std::string> round_gap_phrase(float seconds);
 // "3 laps to go": this one among them, unless it is as good as over
 [[nodiscard]] std::int32_t whole_laps(float to_go);
-// "7 km/h"; "a lot" where the figure does not matter any more
-[[nodiscard]] std::string speed_gap_phrase(const Texts& texts, float kmh);
 // "Front left"; "front left", within a sentence
 [[nodiscard]] std::string wheel_phrase(const Texts& texts, std::size_t wheel);
 [[nodiscard]] std::string wheel_phrase_within(const Texts& texts, std::size_t wheel);

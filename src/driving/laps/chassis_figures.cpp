@@ -18,6 +18,7 @@ constexpr float nothing = std::numeric_limits<float>::quiet_NaN();
 void ChassisFigures::add(const telemetry::TelemetryData& frame) {
     if (frame.is_in_pit || frame.is_in_pit_lane || !(frame.speed > 5)) return;
     ++ticks_;
+    tells_forces_ |= frame.tyre_lateral_force != telemetry::Wheels{};
     ticks_without_height_ += frame.ride_height[0] == 0 || frame.ride_height[1] == 0;
     for (std::size_t axle = 0; axle < lowest_.size(); ++axle)
         if (const float height = frame.ride_height[axle]; height > 0)
@@ -35,6 +36,7 @@ void ChassisFigures::add(const telemetry::TelemetryData& frame) {
 }
 
 void ChassisFigures::tell() const {
+    if (!tells_forces_) return;
     if (lowest_[0] || lowest_[1])
         log_info("[AC_EVO] CVX-5867 lap min ride height front={:.1f}mm rear={:.1f}mm zero_ticks={} ticks={}",
                  lowest_[0].value_or(nothing), lowest_[1].value_or(nothing), ticks_without_height_, ticks_);

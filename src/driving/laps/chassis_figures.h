@@ -7,8 +7,8 @@
 
 namespace driving {
 
-// How low the car ran on a lap, and how hard its tyres were leaned on: for the log. Only Assetto Corsa EVO
-// tells all of it.
+// How low the car ran on a lap, and how hard its tyres were leaned on: for the log, where the game tells
+// both.
 class ChassisFigures {
 public:
     void add(const telemetry::TelemetryData& frame);
@@ -23,6 +23,7 @@ private:
     std::array<std::optional<float>, 2> lowest_;  // mm: front, rear
     std::uint32_t ticks_ = 0, ticks_without_height_ = 0;
     std::array<LateralUse, 4> lateral_;
+    bool tells_forces_ = false;
 };
 
 }

@@ -74,7 +74,7 @@ std::optional<LapResult> LapRows::close(const Tick& tick) const {
     const OpenLap row = over.row.value_or(
         OpenLap{.number = std::max(tick.frame.lap_number - 1, 1), .session = session_row->id.value_or(0)});
     over.held_back.end_lap(row.number);
-    if (tick.game == names::GameKind::ACEvo) over.notes.chassis.tell();
+    over.notes.chassis.tell();
     live_id.set(std::nullopt);
     samples.flush();
     return LapResult{.session = row.session,

@@ -10,11 +10,6 @@ namespace {
 
 constexpr std::size_t kept = 8;
 
-bool is_told(names::GameKind game) {
-    using enum names::GameKind;
-    return game == ACC || game == AC || game == ACEvo;
-}
-
 // But for the lowest and the highest: a spin disturbs the best gearbox.
 bool is_regular(const std::deque<float>& downshifts) {
     constexpr float tolerance = 0.03F;  // a frame under braking is half of that
@@ -27,8 +22,8 @@ bool is_regular(const std::deque<float>& downshifts) {
 
 }
 
-bool AutomaticGears::step(const telemetry::TelemetryData& frame, names::GameKind game) {
-    if (is_told(game)) return frame.shifts_itself;
+bool AutomaticGears::step(const telemetry::TelemetryData& frame) {
+    if (frame.shifts_itself.is_told()) return frame.shifts_itself.is(true);
     if (frame.car != car_) {
         *this = {};
         car_ = frame.car;

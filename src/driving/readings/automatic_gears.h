@@ -1,6 +1,4 @@
 #pragma once
-#include "names/games.h"
-
 #include <cstdint>
 #include <deque>
 #include <map>
@@ -12,13 +10,13 @@ struct TelemetryData;
 
 namespace driving {
 
-// Does the game choose the gears? Only some say so. A gearbox that shifts by itself goes down from each gear
-// at the same revs, corner after corner, and nobody's hand does that. Who is not sure to have such a one
+// Does the game choose the gears? Only some games say so. A gearbox that shifts by itself goes down from each
+// gear at the same revs, corner after corner, and nobody's hand does that. Who is not sure to have such a one
 // counts as a driver who chooses.
 class AutomaticGears {
 public:
     // With every frame
-    [[nodiscard]] bool step(const telemetry::TelemetryData& frame, names::GameKind game);
+    [[nodiscard]] bool step(const telemetry::TelemetryData& frame);
 
 private:
     void note_downshift(std::int32_t from_gear);

@@ -12,19 +12,11 @@ struct AxleBrakeTemperatures {
 struct BrakeTemperatures {
     AxleBrakeTemperatures front, rear;
 };
+inline constexpr BrakeTemperatures usual_brakes{{200, 300, 650, 700, 850, 600, 700},
+                                                {150, 250, 660, 700, 820, 600, 720}};
 
 // None for formula cars, whose carbon discs work where others burn.
-[[nodiscard]] constexpr std::optional<BrakeTemperatures> brake_temperatures_of(names::GameKind game,
-                                                                               names::CarClass car_class) {
-    if (game == names::GameKind::F1 || car_class == names::CarClass::formula) return std::nullopt;
-    constexpr AxleBrakeTemperatures front{200, 300, 650, 700, 850, 600, 700};
-    AxleBrakeTemperatures rear{150, 250, 660, 700, 820, 600, 720};
-    if (game == names::GameKind::LMU) rear = front;
-    if (game == names::GameKind::ACEvo) {
-        rear.cold = 120;
-        rear.optimal_min = 140;
-    }
-    return BrakeTemperatures{front, rear};
-}
+[[nodiscard]] std::optional<BrakeTemperatures> brake_temperatures_of(names::GameKind game,
+                                                                     names::CarClass car_class);
 
 }

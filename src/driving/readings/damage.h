@@ -7,12 +7,14 @@
 
 namespace driving {
 
-// How long ACC's mechanics need for a car in this state
-[[nodiscard]] inline float acc_repair_seconds(const telemetry::TelemetryData& frame) {
+// Every score is in the seconds that a repair takes in Assetto Corsa Competizione.
+[[nodiscard]] inline float suspension_damage(const telemetry::TelemetryData& frame) {
+    return 30 * std::accumulate(frame.suspension_damage.begin(), frame.suspension_damage.end(), 0.0F);
+}
+[[nodiscard]] inline float repair_seconds(const telemetry::TelemetryData& frame) {
     const float body =
         frame.car_damage_front + frame.car_damage_rear + frame.car_damage_left + frame.car_damage_right;
-    const auto& suspension = frame.suspension_damage;
-    return 0.284F * body + 30 * std::accumulate(suspension.begin(), suspension.end(), 0.0F);
+    return 0.284F * body + suspension_damage(frame);
 }
 
 // Of a part of the body, in per cent
@@ -28,7 +30,7 @@ namespace driving {
 [[nodiscard]] inline float damage_score(const telemetry::TelemetryData& frame) {
     const float worst = std::max(
         {frame.car_damage_front, frame.car_damage_rear, frame.car_damage_left, frame.car_damage_right});
-    return std::fmax(acc_repair_seconds(frame), body_damage(worst, frame));
+    return std::fmax(repair_seconds(frame), body_damage(worst, frame));
 }
 inline constexpr float damaged_from = 10;  // it cannot be compared with a whole car any more
 

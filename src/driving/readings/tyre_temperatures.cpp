@@ -1,5 +1,6 @@
 #include "driving/readings/tyre_temperatures.h"
 
+#include "driving/readings/game_cars.h"
 #include "driving/readings/wheel_readings.h"
 
 #include <algorithm>
@@ -41,14 +42,11 @@ TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame, na
     return tyre_temperatures_of(car).lowered_for_wet(frame.wetness());
 }
 
-// The GT tyres of Assetto Corsa Competizione are kind to the impatient.
 float no_grip_below(const telemetry::TelemetryData& frame, names::GameKind game) {
     const float cold = tyre_temperatures_now(frame, game).cold;
-    if (game != names::GameKind::ACC) return cold;
     const auto car = names::car_class(game, frame.car, frame.vehicle_class);
-    const bool is_gt4 = car == names::CarClass::gt4;
-    if (!is_gt4 && car != names::CarClass::gt3) return cold;
-    return std::min(cold, frame.on_wet_compound() ? 16.0F : is_gt4 ? 62.0F : 65.0F);
+    const auto range = grip_range_of(game, car, frame.on_wet_compound());
+    return range ? std::min(cold, range->cold) : cold;
 }
 
 const telemetry::Wheels* tyre_temperatures(const telemetry::TelemetryData& frame) {

@@ -11,7 +11,5 @@ namespace driving {
 
 // Of a temperature, a pressure or wear. A wheel without one is left out, and the others are judged.
 [[nodiscard]] inline bool is_reading(float figure) { return figure > 0 && std::isfinite(figure); }
-// 0: no wheel has one.
-[[nodiscard]] float mean_reading(const telemetry::Wheels& wheels);
 
 }

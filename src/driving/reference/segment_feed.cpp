@@ -203,7 +203,7 @@ void SegmentFeed::lap_written(const LapResult& lap) {
 void SegmentFeed::feed(const Tick& tick, bool has_references) {
     State& state = *state_;
     const coaching::TelemetryPoint point = coaching::telemetry_point_snapshot(tick.frame);
-    state.shifts_itself = state.automatic_gears.step(tick.frame, tick.game);
+    state.shifts_itself = state.automatic_gears.step(tick.frame);
     state.follow_context(tick);
     state.track.length.observe(point, tick.frame.normalized_position);
     state.follow_layout(tick);

@@ -54,11 +54,7 @@ float lap_time_of(const telemetry::OpponentData& car, const Tick& tick) {
 
 // Of the whole field: he ends the race for every class.
 std::optional<PlaceInRace> leader_of(const Tick& tick, const std::optional<PlaceInRace>& seen_on_road) {
-    const telemetry::SessionContext& session = tick.frame.session;
-    // There everybody ends a race by time when he next comes to the line, wherever the leader is.
-    const bool ends_with_clock =
-        tick.game == names::GameKind::AC && !(session.total_race_laps > 0) && session.laps_after_zero == 0;
-    if (tick.standings.player_position == 1 || ends_with_clock)
+    if (tick.standings.player_position == 1 || tick.frame.session.ends_for_each)
         return PlaceInRace{tick.frame.opponents.player_lap.value_or(tick.frame.lap_number),
                            lap_fraction(tick.frame, tick.pace)};
     const auto& cars = tick.standings.opponents;

@@ -26,7 +26,7 @@ bool wants_throttle(const settings::Config& config) {
 
 std::optional<ThrottleChange> judge(DrivingState& state, const Tick& tick,
                                     const PerformanceSnapshot& arrival) {
-    const bool is_watched = tick.game == names::GameKind::ACC && !tick.race;
+    const bool is_watched = names::game(tick.game).coach.may_pause && !tick.race;
     if (is_watched) state.grades.note(arrival);
     const bool may_pause = is_watched && state.grades.perf_flags_majority() && state.parts.is_weak_machine();
     if (may_pause && state.grades.is_still_bad() && state.struggle_line.start_if_due(tick.now))

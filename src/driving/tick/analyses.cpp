@@ -13,10 +13,9 @@ Place place_of(Cadence cadence) {
     return cadence == Cadence::after_laps ? Place::after_laps : Place::on_track;
 }
 
-// The busier the computer and the more frames a game sends, the rarer the costly work.
+// The busier the computer, the rarer the costly work.
 std::uint32_t spacing(const Tick& tick) {
-    const std::uint32_t by_game = tick.game == names::GameKind::IRacing ? 2 : 1;
-    return tick.frame_tick.divisors.coaching * by_game
+    return tick.frame_tick.divisors.coaching * names::game(tick.game).coach.spacing
            * static_cast<std::uint32_t>(std::max(tick.throttle_level, 1));
 }
 

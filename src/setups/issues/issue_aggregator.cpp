@@ -38,8 +38,8 @@ std::optional<Findings> IssueAggregator::analyse(Instant now, const rules::Stint
 Findings IssueAggregator::analyse_history(const SetupMetrics& metrics, std::optional<float> samples_per_lap) {
     laps_.samples_per_lap = samples_per_lap;
     Findings found{{}, metrics, samples_per_lap};
-    // Of iRacing, older rows hold what the tyres had in the pits.
-    if (car.game == names::GameKind::IRacing || !metrics.tires_warm()) return found;
+    // Without live ones, older rows hold the temperatures that the tyres had in the pits.
+    if (!names::game(car.game).can.live_tyres || !metrics.tires_warm()) return found;
     const rules::Window window = window_on(metrics);
     found.issues = run_rules(window, true, Instant());
     filter_issues(found.issues, window);

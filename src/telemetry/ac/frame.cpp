@@ -123,6 +123,7 @@ void fill_race_by_time(SessionContext& session, const Pages& pages) {
     };
     session.time_remaining_ms = std::max(pages.graphics[graphics::session_time_left], 0.0F);
     session.laps_after_zero = pages.statics[statics::one_more_lap] ? 1 : 0;
+    session.ends_for_each = session.laps_after_zero == 0;
     session.pit_window_start_seconds = seconds(statics::pit_window_start);
     session.pit_window_end_seconds = seconds(statics::pit_window_end);
 }

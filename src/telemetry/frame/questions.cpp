@@ -33,15 +33,6 @@ Told<bool> works(const Told<float>& strength, const Told<bool>& in_action) {
     return told && !in_action.is(true) ? *told > 0.01F : in_action;
 }
 
-// Which kind of session decides how close is close.
-template <class T>
-T by_session(const SessionContext& session, T qualifying, T race, T otherwise) {
-    if (session.is_race()) return race;
-    const bool timed =
-        session.session_type >= session_type::qualifying && session.session_type <= session_type::superpole;
-    return timed ? qualifying : otherwise;
-}
-
 }
 
 std::optional<SessionKind> SessionContext::kind() const {
@@ -159,7 +150,7 @@ SpokenPosition SessionOpponents::spoken_position_and_field() const {
 }
 
 Tyre TelemetryData::tyre() const {
-    if (has_wet_compound_word()) return Tyre::intermediate;
+    if (on_intermediates()) return Tyre::intermediate;
     if (on_wet_compound()) return Tyre::wet;
     return any_word(tyre_compound_name, is_dry_word) ? Tyre::dry : Tyre::unknown;
 }
@@ -179,7 +170,7 @@ bool TelemetryData::on_wet_compound() const {
     });
 }
 
-bool TelemetryData::has_wet_compound_word() const {
+bool TelemetryData::on_intermediates() const {
     return any_word(tyre_compound_name, [](std::string_view word) { return word.starts_with("inter"); });
 }
 
@@ -237,8 +228,9 @@ bool TelemetryData::is_empty() const {
            && g_lon == 0;
 }
 
-float TelemetryData::brake_point_tolerance() const { return by_session(session, 3.0F, 10.0F, 5.0F); }
-
-double TelemetryData::lap_time_tolerance() const { return by_session(session, 0.2, 0.5, 0.3); }
+double TelemetryData::lap_time_tolerance() const {
+    if (session.is_race()) return 0.5;
+    return session.kind() == SessionKind::qualifying ? 0.2 : 0.3;
+}
 
 }

@@ -111,8 +111,9 @@ struct SessionContext {
     // Not in the JSON form:
     std::optional<RaceStart> race_start;  // none: the game has both, and does not tell
     std::int32_t laps_after_zero = 0;     // that a race by time goes on for when its clock has reached 0
-    bool clocks_events = false;           // the frame's events carry the time of `session_elapsed_ms`
-    bool tells_results = false;           // `session_phase` says when the result is final
+    bool ends_for_each = false;  // ... and then for each car at its next crossing, wherever the leader is
+    bool clocks_events = false;  // the frame's events carry the time of `session_elapsed_ms`
+    bool tells_results = false;  // `session_phase` says when the result is final
 
     // Questions that everybody asks of a session, answered once
     [[nodiscard]] std::optional<SessionKind> kind() const;  // none: the game names none

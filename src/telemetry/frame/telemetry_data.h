@@ -192,9 +192,9 @@ struct TelemetryData {
     float ers_deployed_this_lap = 0;               // hybrid energy deployed in this lap
     // push-to-pass activations left; absent where the game has none
     std::optional<std::int32_t> p2p_activations_remaining;
-    bool p2p_active = false;     // push-to-pass is engaged
-    bool shifts_itself = false;  // the game chooses the gears
-    float kers_current_kj = 0;   // kinetic energy recovery, kJ
+    bool p2p_active = false;    // push-to-pass is engaged
+    Told<bool> shifts_itself;   // the game chooses the gears; not in the JSON form
+    float kers_current_kj = 0;  // kinetic energy recovery, kJ
 
     // Track position and surface
     float path_lateral = 0;          // lateral offset of the car from the track's centre path, m
@@ -241,11 +241,11 @@ struct TelemetryData {
     [[nodiscard]] names::TrackIdentity circuit()
         const;  // and how long a lap is, by the game before any table
     [[nodiscard]] Tyre tyre() const;
-    [[nodiscard]] bool on_wet_compound() const;
-    [[nodiscard]] bool has_wet_compound_word() const;  // an intermediate
-    [[nodiscard]] bool runs_wet() const;               // where the tyre matters more than the weather
-    [[nodiscard]] bool is_wet() const;                 // track or tyre
-    [[nodiscard]] float wetness() const;               // 0 to 1, blends dry and wet tyre limits
+    [[nodiscard]] bool on_wet_compound() const;  // or on intermediates
+    [[nodiscard]] bool on_intermediates() const;
+    [[nodiscard]] bool runs_wet() const;  // where the tyre matters more than the weather
+    [[nodiscard]] bool is_wet() const;    // track or tyre
+    [[nodiscard]] float wetness() const;  // 0 to 1, blends dry and wet tyre limits
     // The front axle's share of the weight on the springs
     [[nodiscard]] std::optional<double> front_load_share() const;
     [[nodiscard]] Told<bool> tc_works() const;
@@ -254,11 +254,10 @@ struct TelemetryData {
     [[nodiscard]] bool is_finished() const;
     [[nodiscard]] bool before_race_start() const;
     [[nodiscard]] bool in_start_procedure() const;
-    [[nodiscard]] bool driver_busy() const;             // hard on the brakes or in a fast corner
-    [[nodiscard]] bool is_torn() const;                 // the game was writing it
-    [[nodiscard]] bool is_empty() const;                // the game has not filled this frame
-    [[nodiscard]] float brake_point_tolerance() const;  // m
-    [[nodiscard]] double lap_time_tolerance() const;    // s
+    [[nodiscard]] bool driver_busy() const;           // hard on the brakes or in a fast corner
+    [[nodiscard]] bool is_torn() const;               // the game was writing it
+    [[nodiscard]] bool is_empty() const;              // the game has not filled this frame
+    [[nodiscard]] double lap_time_tolerance() const;  // s
 };
 constexpr auto description(Of<TelemetryData>) {
     using T = TelemetryData;

@@ -9,22 +9,20 @@
 namespace driving {
 namespace {
 
-using names::GameKind;
-
 // Brakes from the top gear down to second for so many corners; by `earlier` of the revs each time.
 bool is_automatic_after(int corners, float (*earlier)(int corner, int gear),
-                        GameKind game = GameKind::IRacing) {
+                        telemetry::Told<bool> told = {}) {
     AutomaticGears gears;
-    telemetry::TelemetryData frame{.car = "car"};
+    telemetry::TelemetryData frame{.car = "car", .shifts_itself = told};
     bool is_automatic = false;
     for (int corner = 0; corner < corners; ++corner)
         for (int gear = 6; gear >= 2; --gear) {
             frame.gear = gear;
             frame.rpms = 6500 * (1 - earlier(corner, gear));
-            (void)gears.step(frame, game);
+            (void)gears.step(frame);
             frame.gear = 0;  // many games show neutral in between
             frame.rpms = 1000;
-            is_automatic = gears.step(frame, game);
+            is_automatic = gears.step(frame);
         }
     return is_automatic;
 }
@@ -44,10 +42,8 @@ TEST(AutomaticGears, show_in_downshifts_at_the_same_revs) {
 }
 
 TEST(AutomaticGears, are_believed_where_the_game_tells) {
-    EXPECT_FALSE(is_automatic_after(20, never, GameKind::ACC));
-    telemetry::TelemetryData frame;
-    frame.shifts_itself = true;
-    EXPECT_TRUE(AutomaticGears().step(frame, GameKind::AC));
+    EXPECT_FALSE(is_automatic_after(20, never, false));
+    EXPECT_TRUE(is_automatic_after(1, by_hand, true));
 }
 
 }

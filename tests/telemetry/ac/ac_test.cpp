@@ -104,6 +104,11 @@ TEST_F(AcFrame, tells_the_end_of_a_race_by_time) {
         EXPECT_EQ(session.pit_window_start_seconds, row.pit_window);
         EXPECT_EQ(session.laps_after_zero, row.pit_window ? 1 : 0);
     }
+    graphics.set(Count{8}, 2);
+    graphics.set(Count{172}, 0);
+    EXPECT_FALSE(frame().session.ends_for_each);
+    statics.set(Count{600}, 0);
+    EXPECT_TRUE(frame().session.ends_for_each);
 }
 
 TEST_F(AcFrame, knows_the_grid_by_the_clock_that_stands) {

@@ -3,6 +3,7 @@
 #include "base/texts.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
+#include "driving/readings/game_cars.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/cooldown.h"
@@ -32,18 +33,10 @@ TyreTemperatures window_of(const Tick& tick) {
     const float strictness = tick.qualifying ? 5.0F : tick.race ? -5.0F : 0.0F;
     window.cold += strictness;
     window.hot -= strictness;
-
-    const auto widen = [&](float cold, float hot) {
-        window.cold = std::min(window.cold, cold);
-        window.hot = std::max(window.hot, hot);
-    };
-    if (tick.game != names::GameKind::ACC || (car != CarClass::gt3 && car != CarClass::gt4)) return window;
-    if (tick.frame.runs_wet())
-        widen(16, 80);
-    else if (car == CarClass::gt3)
-        widen(65, 96);
-    else
-        widen(62, 104);
+    if (const auto range = grip_range_of(tick.game, car, tick.frame.runs_wet())) {
+        window.cold = std::min(window.cold, range->cold);
+        window.hot = std::max(window.hot, range->hot);
+    }
     return window;
 }
 

@@ -38,7 +38,7 @@ float leak(const Wheels& before, const Wheels& now, std::size_t wheel) {
 }
 
 void TyrePressure::observe(const Tick& tick) {
-    const bool wet = tick.frame.on_wet_compound() && !tick.frame.has_wet_compound_word();
+    const bool wet = tick.frame.on_wet_compound() && !tick.frame.on_intermediates();
     const auto car_class = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
     const auto ideal =
         tick.ideal_pressure && !wet ? tick.ideal_pressure(tick.game, tick.frame.car) : std::nullopt;

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <tuple>
 #include <utility>
 
@@ -40,9 +39,6 @@ bool is_past(std::optional<double> time, double seconds, double now) {
 }
 
 float front_damage(const Tick& tick) { return body_damage(tick.frame.car_damage_front, tick.frame); }
-float suspension_damage(const telemetry::TelemetryData& frame) {
-    return 30 * std::accumulate(frame.suspension_damage.begin(), frame.suspension_damage.end(), 0.0F);
-}
 
 int severity(float damage) { return damage > 15 ? 2 : damage > 5 ? 1 : 0; }
 

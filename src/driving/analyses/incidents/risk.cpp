@@ -3,6 +3,7 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/damage.h"
+#include "driving/readings/game_cars.h"
 #include "driving/readings/wheel_readings.h"
 
 #include <fmt/core.h>
@@ -74,11 +75,11 @@ Risk::Line Risk::contact_line(const Tick& tick) {
     return risk_line("risk.impact_minor", {}, Priority::medium);
 }
 
-// Near the flag a repair costs more than the damage does. How long one takes is known of ACC alone; of the
-// damage itself, Incidents tells in every game.
+// Near the flag a repair costs more than the damage does. How long one takes is known of few games; of the
+// damage itself, Incidents tells in all.
 Risk::Line Risk::damage_line(const Tick& tick) {
-    if (tick.game != names::GameKind::ACC) return std::nullopt;
-    const float damage = acc_repair_seconds(tick.frame);
+    if (!cars_of(tick.game).repair_time_is_known) return std::nullopt;
+    const float damage = repair_seconds(tick.frame);
     told_damage_ = std::min(told_damage_, damage);  // it has been repaired
     if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
     const auto tell = [damage](std::string key, NamedValues values, Priority priority) {
