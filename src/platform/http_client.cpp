@@ -1,5 +1,7 @@
 #include "platform/http_client.h"
 
+#include "platform/system_proxy.h"
+
 #include <curl/curl.h>
 
 #include <algorithm>
@@ -113,7 +115,12 @@ public:
         // Windows would ask for a list of revoked certificates, and fail where a network or a virus scanner
         // lets nobody reach it.
         set(CURLOPT_SSL_OPTIONS, long{CURLSSLOPT_REVOKE_BEST_EFFORT});
-        if (is_on_this_machine(address)) set(CURLOPT_NOPROXY, "*");
+        if (is_on_this_machine(address)) {
+            set(CURLOPT_NOPROXY, "*");
+        } else if (const SystemProxy proxy = system_proxy(); !proxy.address.empty()) {
+            set(CURLOPT_PROXY, proxy.address.c_str());
+            set(CURLOPT_NOPROXY, proxy.not_for.c_str());
+        }
     }
 
     template <class Value>
