@@ -30,6 +30,15 @@ struct Review : DrivenStep {
         clock.advance(std::chrono::hours(24));
         return words;
     }
+    void review(TickMaker& noted) {
+        review_session({.session = rows.session.get().value(),
+                        .track = noted.track.key,
+                        .coaching = config->coaching,
+                        .texts = texts,
+                        .analyses = noted.analyses,
+                        .coaching_state = coaching_state},
+                       *store.lock());
+    }
     std::string say(const std::vector<coaching::CoachingMessage>& words) {
         std::string text;
         for (const auto& line : words) text += texts.translate(line.key, line.values);
@@ -48,13 +57,7 @@ TEST_F(Review, an_evening_in_the_rain_has_its_lesson_too) {
         noted.analyses.get<Weaknesses>().note(noted.track.key,
                                               {.kind = "corner_exit", .severity = 0.7F, .loss = 0.3F});
     const auto parting_words = [&] {
-        review_session({.session = rows.session.get().value(),
-                        .track = noted.track.key,
-                        .coaching = config->coaching,
-                        .texts = texts,
-                        .analyses = noted.analyses,
-                        .coaching_state = coaching_state},
-                       *store.lock());
+        review(noted);
         return *coaching_state.parting_words.get();
     };
     const auto words = parting_words();
@@ -94,13 +97,7 @@ TEST_F(Review, the_plan_is_about_what_the_corner_coach_begins_with) {
         for (int fault = 0; fault < 3; ++fault)
             weaknesses.note(noted.track.key,
                             {.kind = "corner_exit", .severity = 0.7F, .loss = 0.3F, .place = place});
-        review_session({.session = rows.session.get().value(),
-                        .track = noted.track.key,
-                        .coaching = config->coaching,
-                        .texts = texts,
-                        .analyses = noted.analyses,
-                        .coaching_state = coaching_state},
-                       *store.lock());
+        review(noted);
         return coaching_state.training_plan.get()->has_value();
     };
     EXPECT_FALSE(has_plan_after_faults_at("La Source"));

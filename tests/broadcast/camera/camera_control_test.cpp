@@ -1,5 +1,5 @@
+#include "broadcast/studio.h"
 #include "simulator/tcp_client.h"
-#include "studio.h"
 
 #include <gmock/gmock.h>
 

@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "simulator/lmu_rest.h"
-#include "stand_in_game.h"
 #include "telemetry/lmu/buffers.h"
 #include "telemetry/lmu/rest/rest_side.h"
+#include "telemetry/lmu/stand_in_game.h"
 #include "telemetry/told.h"
 
 #include <gtest/gtest.h>

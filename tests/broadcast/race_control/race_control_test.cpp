@@ -1,5 +1,5 @@
+#include "broadcast/studio.h"
 #include "simulator/http_server.h"
-#include "studio.h"
 
 #include <gmock/gmock.h>
 

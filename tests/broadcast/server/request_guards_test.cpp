@@ -1,4 +1,4 @@
-#include "studio.h"
+#include "broadcast/studio.h"
 
 #include <gtest/gtest.h>
 
