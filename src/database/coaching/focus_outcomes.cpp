@@ -130,8 +130,8 @@ Result<> ensure_session_loss_context(Database& db, const PracticeKey& session) {
         session);
 }
 
-// What the driver has put right since is no lesson any more: he would overdo it. Older files also hold a
-// context for sessions in which nothing was driven.
+// What the driver has put right since is no lesson any more: he would overdo it. In fewer laps, as in a short
+// race behind a practice, no habit shows, and none is gone.
 Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const PracticeKey& session,
                                                            std::int64_t below_session) {
     return db.readable_rows<CauseLossRow>(R"sql(
@@ -147,8 +147,9 @@ Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const P
             FROM coaching_session_loss_contexts x JOIN sessions s USING (session_id)
             WHERE x.car = ?2 AND x.track = ?3 AND x.layout IS ?4 AND s.session_id < ?5
                 AND s.game IS (SELECT game FROM sessions WHERE session_id = ?1)
-                AND (EXISTS (SELECT 1 FROM losses WHERE session_id = s.session_id)
-                    OR EXISTS (SELECT 1 FROM laps WHERE session_id = s.session_id AND lap_time > 0))
+                AND (EXISTS (SELECT 1 FROM losses WHERE session_id = s.session_id AND ranked_first_count > 1)
+                    OR (SELECT COUNT(*) FROM laps WHERE session_id = s.session_id AND lap_time > 0
+                        AND excluded_from_coaching = 0) >= 3)
                 AND IFNULL((SELECT MAX(is_current) FROM losses WHERE session_id = s.session_id),
                     NOT EXISTS (SELECT 1 FROM learned_corner_epochs e
                         WHERE e.track_name = ?3 AND e.layout = IFNULL(?4, '')

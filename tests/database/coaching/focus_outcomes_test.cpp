@@ -48,35 +48,40 @@ struct FocusOutcomes : StoreTest {
 
 TEST_F(FocusOutcomes, the_last_session_tells_its_two_dearest_corners) {
     learn_corners();
-    lose(new_session(), 9, "no_coast", 50, 1);
+    lose(new_session(), 9, "no_coast", 50, 2);
     const PracticeKey last = new_session();
-    lose(last, 1, "brake_later", 1, 1);
+    lose(last, 1, "brake_later", 1, 2);
     lose(last, 1, "brake_later", 2, 2);
-    lose(last, 1, "no_coast", 2, 1);
+    lose(last, 1, "no_coast", 2, 2);
     lose(last, 2, "apex_gear", 9, 5);
     lose(last, 3, "carry_speed", 8, 0);
-    lose(last, 4, "no_coast", 3, 1);
-    lose(last, 5, "no_coast", 1, 1);
-    lose(new_session("lmu"), 7, "no_coast", 70, 1);
+    lose(last, 4, "no_coast", 3, 2);
+    lose(last, 5, "no_coast", 1, 2);
+    lose(new_session("lmu"), 7, "no_coast", 70, 2);
     const PracticeKey now = new_session();
     EXPECT_THAT(briefing(now), ElementsAre("4 no_coast 3", "1 brake_later 2"));
     learn_corners();
     EXPECT_THAT(briefing(now), IsEmpty());
 }
 
-TEST_F(FocusOutcomes, a_visit_to_the_garage_is_not_the_last_session) {
-    lose(new_session(), 1, "brake_later", 2, 1);
-    const PracticeKey without_a_lap = new_session(), now = new_session();
-    EXPECT_THAT(briefing(now), ElementsAre("1 brake_later 2"));
-    ASSERT_TRUE(db.run("INSERT INTO laps (session_id, lap_number, lap_time) VALUES (?1, 1, 140)",
-                       without_a_lap.session_id));
-    EXPECT_THAT(briefing(now), IsEmpty()) << "a clean session has nothing to teach";
+TEST_F(FocusOutcomes, neither_a_visit_to_the_garage_nor_a_short_race_is_the_last_session) {
+    lose(new_session(), 1, "brake_later", 2, 2);
+    const PracticeKey race = new_session(), now = new_session();
+    lose(race, 3, "no_coast", 1, 1);
+    for (int lap = 1; lap <= 4; ++lap) {
+        EXPECT_THAT(briefing(now), ElementsAre("1 brake_later 2"));
+        ASSERT_TRUE(
+            db.run("INSERT INTO laps (session_id, lap_number, lap_time, excluded_from_coaching) "
+                   "VALUES (?1, ?2, 140, ?2 = 1)",
+                   race.session_id, lap));
+    }
+    EXPECT_THAT(briefing(now), ElementsAre("3 no_coast 1"));
 }
 
 TEST_F(FocusOutcomes, what_was_put_right_is_no_lesson_for_the_next_session) {
     learn_corners();
     const PracticeKey last = new_session();
-    for (const int corner : {1, 2, 3}) lose(last, corner, "brake_later", 4 - corner, 1);
+    for (const int corner : {1, 2, 3}) lose(last, corner, "brake_later", 4 - corner, 2);
     FocusOutcomeRow row{.session = last,
                         .segment = 1,
                         .cause_kind = "loop.action.brake_later",
@@ -97,11 +102,11 @@ TEST_F(FocusOutcomes, what_was_put_right_is_no_lesson_for_the_next_session) {
 
 TEST_F(FocusOutcomes, so_does_the_first_one_on_a_track_whose_corners_it_has_found) {
     const PracticeKey first = new_session();
-    lose(first, 8, "no_coast", 50, 1);
+    lose(first, 8, "no_coast", 50, 2);
     learn_corners();
     const PracticeKey now = new_session();
     EXPECT_THAT(briefing(now), IsEmpty()) << "of the corners as they were numbered before";
-    lose(first, 1, "brake_later", 2, 1);
+    lose(first, 1, "brake_later", 2, 2);
     EXPECT_THAT(briefing(now), ElementsAre("1 brake_later 2"));
 }
 
