@@ -71,8 +71,11 @@ class Program:
                                          "ASAN_OPTIONS": "detect_leaks=0:detect_stack_use_after_return=0"} | environment
         self.process = self.driver = self.session = None
         self.started_itself = False
-        product = "Corvex Castora" if environment.get("VITE_APP_MODE") == "broadcast" else "Corvex Lumora"
-        self.own_data = self.data / DATA / product / "data"
+        is_broadcast = environment.get("VITE_APP_MODE") == "broadcast"
+        if is_broadcast and WINDOWS:  # as its shortcut starts it
+            del self.environment["VITE_APP_MODE"]
+            self.arguments += "--broadcast",
+        self.own_data = self.data / DATA / ("Corvex Castora" if is_broadcast else "Corvex Lumora") / "data"
 
     # Life
 

@@ -6,8 +6,9 @@ import subprocess
 import threading
 import unittest
 
-from program import BUILD, Program, wait_until
+from program import Program, wait_until
 from service import Service
+from test_game import simulator
 
 PORT, PIN = 5175, "4711"
 FIRST_CAR = 1000  # the game's id of the car that the stand-in calls 0
@@ -18,8 +19,7 @@ HERE, STUDIO, TABLET = "127.0.0.1", "192.168.1.20", "192.168.1.30"
 class Game:
     def __init__(self, *arguments, game="acc", named="AC2-Win64-Shipping.exe", laps=6):
         """It works out all laps before it says anything, also at a new session: few, or it seems to be gone."""
-        self.process = subprocess.Popen([named, "--game", game, "--laps", str(laps), *map(str, arguments)],
-                                        executable=BUILD / "simulator", stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        self.process = simulator(game, "--laps", str(laps), *map(str, arguments), named=named)
         self.commands = []  # their bytes, as they arrived
         self.happenings = []  # what it printed besides
         self.listener = threading.Thread(target=self.listen)

@@ -12,11 +12,11 @@ import unittest
 import zipfile
 
 from hub import Hub, held, write_speech_model
-from program import BUILD, Program, Refused, wait_until
+from program import BUILD, ROOT, WINDOWS, Program, Refused, wait_until
 from test_voice import Speaking
 
 REPLY = "You have fuel for twelve more laps, so push now."
-WRITER = BUILD / "stand-in-model"
+WRITER = (ROOT / "build/address" if WINDOWS else BUILD) / "stand-in-model"  # what it writes is the same for both
 
 
 def go_to(program, path):
