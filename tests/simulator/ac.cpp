@@ -64,7 +64,7 @@ public:
         statics_.set(statics::tank, 120);
         statics_.set(statics::max_suspension_travel, all_wheels(0.12F));
         statics_.set(tyre_radius, all_wheels(0.33F));
-        statics_.set(statics::track_length, as_float(spa().length()));
+        statics_.set(statics::track_length, as_float(circuit().length()));
     }
 
     // Outside of driving, the pages stand still.
@@ -94,7 +94,7 @@ private:
         if (moment.kind != Kind::race || moment.time < car.finish_time + 5) return car;
         car.place = Place::box;
         car.metres = garage_box;
-        car.lap_fraction = garage_box / spa().length();
+        car.lap_fraction = garage_box / circuit().length();
         car.speed = car.forward = car.to_right = car.throttle = car.brake = 0;
         car.velocity = {};
         return car;
