@@ -17,11 +17,14 @@ import time
 
 from footprint import USUAL_OVERLAYS
 from hub import Hub
-from program import screen_picture, wait_until
+from program import WINDOWS, screen_picture, wait_until
 from test_driving import tell
 from test_game import simulator
 from test_questions import TURN_5, Listening
 from test_setup_files import make_steam_library
+
+if WINDOWS:
+    import under_wine
 
 PARTS = os.environ.get("PARTS", "practice,races")
 SPEED_UP = int(os.environ.get("SPEED_UP", 1))  # to try this script
@@ -115,6 +118,7 @@ class Evening:
                     print(f"{label}: {' | '.join(program.script('return document.body.innerText').split())}", file=shown)
             frame = program.command_of_main("get_telemetry")
             print(json.dumps({key: value for key, value in (frame or {}).items() if key != "opponents"}), file=shown)
+            print(f"The loop: {program.command('get_performance_snapshot')}; the machine: {os.getloadavg()}", file=shown)
 
     def read_pages(self, program, when):
         program.window("main")
@@ -159,8 +163,11 @@ def practise(evening, program):
 
 
 def spend(evening):
-    make_steam_library(pathlib.Path.home())
-    with Hub() as hub, Driver(new=True, model=False, **hub.environment()) as program:
+    if WINDOWS:
+        under_wine.install_steam()
+    else:
+        make_steam_library(pathlib.Path.home())
+    with Hub("--unhurried") as hub, Driver(new=True, model=False, **hub.environment()) as program:
         program.go_through_first_start()
         switch_all_on(program)
         evening.drive(PRACTICE)
