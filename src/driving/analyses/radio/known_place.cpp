@@ -23,6 +23,11 @@ bool KnownPlace::is_fresh(double now) const {
     return is_settling_ || (now >= known_.told_at && now - known_.told_at < fresh_s);
 }
 
+bool KnownPlace::is_about_to_hear(const Tick& tick) const {
+    constexpr double longest_s = 10;
+    return known_.place > 0 && known_.place != tick.place.position && tick.place_held_s < longest_s;
+}
+
 std::optional<PlaceChange> KnownPlace::find_news(const Tick& tick) {
     using enum PlaceChange::Cause;
     if (const auto place = changes_.step_after_stop(tick); place && known_.place != *place) {

@@ -29,6 +29,8 @@ public:
     [[nodiscard]] bool is_place_old() const { return changes_.is_place_old(); }
     // He will hear in a moment where his stop has left him.
     [[nodiscard]] bool is_coming_out() const { return changes_.is_coming_out(); }
+    // He has another one than he knows of, and hears of it in a moment: who names places lets that go first.
+    [[nodiscard]] bool is_about_to_hear(const Tick& tick) const;
     // He is just hearing of his place, or will behind his stop. Advice on it can wait.
     [[nodiscard]] bool is_fresh(double now) const;
 

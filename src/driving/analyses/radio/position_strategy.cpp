@@ -4,8 +4,6 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
-#include "driving/analyses/strategy/mandatory_stop.h"
-#include "driving/analyses/strategy/reach.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
@@ -45,18 +43,17 @@ struct Situation {
     // "Last lap, P5. Bring it home." Whoever is on it has heard that, and has no lap to go.
     bool knows_laps = false;
     bool can_attack = false;
-    bool is_chased = false;    // by somebody who can still take his place
-    bool has_to_stop = false;  // which costs places
+    bool is_chased = false;  // by somebody who can still take his place
+    bool has_to_stop = false;
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
 
 Situation::Situation(const Tick& tick, const Radio& radio)
     : position(tick.place.position),
       can_attack(may_attack(tick) && stance_of(tick) == Stance::attack),
-      is_chased(has_chaser(tick)) {
+      is_chased(has_chaser(tick)),
+      has_to_stop(driving::has_to_stop(tick)) {
     constexpr float last_laps = 3;
-    const auto reach = fuel_laps(tick);
-    has_to_stop = owes_stop(tick.frame.session) || (reach && tick.laps_to_go && *reach < *tick.laps_to_go);
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
     if (tick.place.behind) behind = tick.place.behind->gap;
     if (tick.laps_to_go) laps = whole_laps(*tick.laps_to_go);
@@ -190,8 +187,8 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     auto line = strategy_line(tick, radio);
     if (!line) return;
     const std::string& key = line->line.key;
-    const Advised now{key.substr(key.rfind('_') + 1), place.place(), tick.frame.lap_number};
-    if (std::exchange(advised_, now) == now) return;
+    if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) advised_.clear();
+    if (!advised_.emplace(key.substr(key.rfind('_') + 1), place.place()).second) return;
     rest_.start(tick.now);
     lines.add(std::move(*line));
 }

@@ -4,8 +4,9 @@
 #include "driving/tick/tick.h"
 
 #include <cstdint>
-#include <optional>
+#include <set>
 #include <string>
+#include <utility>
 
 namespace driving {
 
@@ -19,11 +20,9 @@ private:
     Cooldown rest_{30};
     Cooldown announcement_{3};    // it is offered until there is room for it
     std::int32_t announced_ = 0;  // until he has heard it
-    struct Advised {
-        std::string what;  // "attack", "hold"
-        std::int32_t position = 0, lap = 0;
-        bool operator==(const Advised&) const = default;
-    } advised_;  // the same is told once a lap
+    // In this lap: "attack" or "hold", and in which place. The same is told once, whatever comes in between.
+    std::set<std::pair<std::string, std::int32_t>> advised_;
+    std::int32_t lap_ = 0;
 };
 
 }

@@ -124,15 +124,14 @@ Radio::Line Radio::place_call(const Tick& tick) {
     if (!news) return std::nullopt;
     pause_.start(tick.now);
     const std::string_view key = key_of(*news, place_.was_place_old());
-    // One that is fought for goes before whatever there is to say of the gaps: behind that it would be old.
-    const bool is_fight = news->cause == PlaceChange::Cause::fight;
     return Remark(
         {.key = std::string(key),
          .values = {{"pos", std::to_string(news->to)},
                     // Where several classes race, his screen shows another place.
                     {"class",
                      tick.place.car_class.empty() ? "" : tick.texts.translate("racefinish.in_class")}},
-         .priority = is_fight ? Priority::high : Priority::medium,
+         // Before whatever there is to say of the gaps: behind that it would be old.
+         .priority = Priority::high,
          .expiry_s = 6,
          .trigger = Trigger::radio_position,
          .category = "level6_comms",

@@ -1,6 +1,8 @@
 #include "driving/analyses/rivals/aim.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/readings/tyre_temperatures.h"
 
 #include <tuple>
@@ -22,13 +24,20 @@ bool may_attack(const Tick& tick) {
            && tyre_fitness(tick) >= spent_tyres;
 }
 
+bool has_to_stop(const Tick& tick) {
+    if (owes_stop(tick.frame.session) || tick.frame.penalty == telemetry::Penalty::to_serve) return true;
+    const auto reach = fuel_laps(tick);
+    return reach && tick.laps_to_go && *reach < *tick.laps_to_go && !tick.saves_fuel;
+}
+
 // The last place with points and the first one without are worth the most.
 Stance stance_of(const Tick& tick) {
     constexpr float fit = 0.8F, under_attack_s = 0.5F;
-    constexpr std::int32_t many_laps = 100;  // where nobody knows how many are left
+    constexpr std::int32_t many_laps = 100;  // nobody knows how many are left, or what they are worth
     const float tyres = tyre_fitness(tick);
     if (tyres < spent_tyres) return Stance::protect;
-    const std::int32_t laps = tick.laps_to_go ? whole_laps(*tick.laps_to_go) : many_laps;
+    const std::int32_t laps =
+        tick.laps_to_go && !has_to_stop(tick) ? whole_laps(*tick.laps_to_go) : many_laps;
     const std::int32_t position = tick.place.position;
     const bool has_points = position <= last_place_with_points;
     const bool is_next_to_points = position == last_place_with_points + 1;

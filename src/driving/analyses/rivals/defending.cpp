@@ -1,6 +1,8 @@
 #include "driving/analyses/rivals/defending.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/radio/radio.h"
+#include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
@@ -47,8 +49,9 @@ bool Defending::matters(const Tick& tick) {
     return tick.analysis_enabled && may_fight(tick) && tick.frame.lap_number >= 3;
 }
 
-void Defending::judge(const Tick& tick, Lines& lines) {
+void Defending::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr int long_enough = 6;
+    if (all.get<Radio>().place().is_about_to_hear(tick)) return;
     const auto& behind = tick.place.behind;
     if (!behind) {
         mode_.reset();

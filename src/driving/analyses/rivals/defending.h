@@ -10,7 +10,7 @@ namespace driving {
 
 // How near the car behind is, and what to do about it. Each lap it may be said anew.
 struct Defending {
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick&) { *this = {}; }
 
     [[nodiscard]] static bool matters(const Tick& tick);

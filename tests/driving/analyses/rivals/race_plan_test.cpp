@@ -1,5 +1,6 @@
 #include "driving/analyses/radio/position_strategy.h"
 #include "driving/analyses/radio/radio.h"
+#include "driving/analyses/rivals/defending.h"
 #include "driving/analyses/rivals/gap_management.h"
 #include "driving/analyses/rivals/race_pace.h"
 #include "driving/analyses/rivals/track_position.h"
@@ -197,6 +198,36 @@ TEST_F(RacePlan, nobody_holds_his_place_who_has_still_to_refuel) {
     tick.place.behind.reset();
     PositionStrategy strategy;
     EXPECT_THAT(ask(strategy), IsEmpty()) << "nor who is last";
+}
+
+TEST_F(RacePlan, no_place_is_protected_before_a_stop) {
+    tick.laps_to_go = 2.5F;
+    tick.place = {.position = 4, .field = 20, .ahead = Neighbour{3, 4}, .behind = Neighbour{5, 1}};
+    for (const auto penalty : {telemetry::Penalty::none, telemetry::Penalty::to_serve}) {
+        frame.penalty = penalty;
+        TrackPosition advice;
+        const auto heard = drive(advice, 60);
+        EXPECT_EQ(std::ranges::count(heard, "trackpos.protect_points"), penalty == telemetry::Penalty::none);
+    }
+}
+
+TEST_F(RacePlan, he_hears_his_new_place_before_that_of_the_car_behind) {
+    Defending defending;
+    Radio& radio = analyses.get<Radio>();
+    tick.standings.total_cars = 20;
+    const auto drive_at = [&](std::int32_t place, double seconds) {
+        tick.place = {.position = place, .field = 20, .behind = Neighbour{place + 1, 0.5F}};
+        std::vector<std::string> heard;
+        for (const double end = tick.now + seconds; tick.now < end; wait(0.5)) {
+            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
+            for (std::string& key : TickMaker::hear(defending)) heard.push_back(std::move(key));
+        }
+        return heard;
+    };
+    drive_at(5, 1);
+    wait(60);
+    tick.place_held_s = 0;
+    EXPECT_THAT(drive_at(4, 10), ElementsAre("radio.position_gained", "def.trans_critical"));
 }
 
 TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
