@@ -1,7 +1,6 @@
 #include "base/log.h"
 #include "base/sentences.h"
 #include "base/text.h"
-#include "coaching/queue/known_facts.h"
 #include "coaching/queue/offer.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/queue/track_position.h"
@@ -232,10 +231,8 @@ void give_time_to_speak(CurrentLine& current) {
 }
 
 // What it tells, too, need not be told by those that wait.
-void drop_known_lines(QueueCore& queue, std::string_view told) {
-    const auto is_known = [&](const CoachingMessage& line) {
-        return line.key != told && known_for_s(line.key, told) > 0;
-    };
+void drop_known_lines(QueueCore& queue, const CoachingMessage& told, double now) {
+    const auto is_known = [&](const CoachingMessage& line) { return covers(told, line, now); };
     for (LineList* lines : {&queue.waiting, &queue.dynamic})
         for (const CoachingMessage& line : take_if(*lines, is_known)) drop(queue, line, "known_already");
 }
@@ -259,7 +256,7 @@ void record_start(QueueCore& queue, CurrentLine& current, double now) {
     memory.record_started(
         {now, speech_s, has(line, Trait::uncounted) ? 0 : message_category_level(line.category)});
     send_tip(queue, TipPlayed{line.id, line.text, now});
-    drop_known_lines(queue, line.key);
+    drop_known_lines(queue, line, now);
 }
 
 void start(QueueCore& queue, CoachingMessage line, double now) {

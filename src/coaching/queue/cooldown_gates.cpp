@@ -1,5 +1,4 @@
 #include "base/log.h"
-#include "coaching/queue/known_facts.h"
 #include "coaching/queue/offer.h"
 #include "coaching/trigger.h"
 
@@ -60,21 +59,16 @@ double category_rest_s(const Offer& offer) {
 
 }
 
-bool QueueCore::is_known(const std::string& key, double now) const {
-    return can_be_known(key) && std::ranges::any_of(memory.keys, [&](const auto& told) {
-               return told.first != key && age(told.second, now) < known_for_s(key, told.first);
-           });
+bool QueueCore::is_known(const CoachingMessage& line, double now) const {
+    return memory.facts.cover(line, now);
 }
 
 Answer tells_something_new(Offer& offer) {
     const QueueCore& queue = offer.queue;
-    const std::string& key = offer.line.key;
-    const auto tells_it = [&](const CoachingMessage& line) {
-        return line.key != key && known_for_s(key, line.key) > 0;
-    };
+    const auto tells_it = [&](const CoachingMessage& line) { return covers(line, offer.line, offer.now); };
     const bool is_about_to_be_told =
         std::ranges::any_of(queue.waiting, tells_it) || (queue.current && tells_it(queue.current->line));
-    return is_about_to_be_told || queue.is_known(key, offer.now) ? Answer::refuse : Answer::pass;
+    return is_about_to_be_told || queue.is_known(offer.line, offer.now) ? Answer::refuse : Answer::pass;
 }
 
 double topic_rest_s(const Offer& offer) {

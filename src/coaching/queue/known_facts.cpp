@@ -1,182 +1,166 @@
 #include "coaching/queue/known_facts.h"
 
+#include "base/numbers.h"
+#include "coaching/queue/spoken_memory.h"
+
 #include <algorithm>
-#include <array>
-#include <cstddef>
+#include <bit>
+#include <functional>
+#include <limits>
+#include <ranges>
+#include <span>
 
 namespace coaching {
 
 namespace {
 
-// Keys; with a '*' behind it, all that begin so.
-using Keys = std::array<std::string_view, 12>;
+using enum Fact;
+using enum Stance;
 
-struct Fact {
+constexpr float never_news = std::numeric_limits<float>::infinity();
+
+struct FactRow {
+    Fact fact;
     double known_for_s;
-    Keys told_by;
-    Keys only_that;  // these lines tell nothing else
+    // The figure that goes with it: how much less or more is news
+    std::array<std::string_view, 3> names{};
+    float less = never_news, more = never_news;
+    // It happens again, or goes on: what the same analysis says next is news.
+    bool goes_on = false;
 };
-
-constexpr Keys attack{"position.points_mid_attack",
-                      "position.podium_mid_attack",
-                      "position.points_final_attack",
-                      "position.podium_final_attack",
-                      "position.midfield_attack",
-                      "trackpos.worth_*",
-                      "gapmgmt.close_*"};
-constexpr Keys in_the_flow{"mental.flow", "flow.deep", "flow.emerging", "flow.enter", "flow.return"};
-
 constexpr std::array facts{
-    // Who is near, and how far away
-    Fact{120,
-         {"gap.ahead_*", "gapmgmt.close_*", "gapmgmt.maintain_ahead", "gapmgmt.maintain_both*"},
-         {"gap.ahead_very_close", "gap.ahead_stable", "gapmgmt.close_push", "gapmgmt.maintain_ahead"}},
-    Fact{120,
-         {"gap.behind_*", "gapmgmt.build_*", "gapmgmt.maintain_behind", "gapmgmt.maintain_both*", "def.*"},
-         {"gap.behind_very_close", "gapmgmt.build_stable", "gapmgmt.maintain_behind"}},
-    Fact{20, {"gap.ahead_*", "gap.behind_*"}, {"gapmgmt.maintain_both*"}},
-    Fact{120, {"dirty.severe_*", "dirty.moderate_*"}, {"gap.ahead_stable"}},
-    Fact{30,
-         {"gap.behind_*", "def.*"},
-         {"gap.behind_*", "def.mode_awareness", "def.mode_defensive", "def.trans_awareness",
-          "def.trans_defensive", "def.closing"}},
-    Fact{30,
-         {"position.podium_final_defend", "position.leader_early_pressure", "position.leader_mid_pressure",
-          "position.leader_final_pressure"},
-         {"def.critical_reminder", "gap.behind_very_close"}},
-    Fact{30,
-         {"gap.ahead_*", "gapmgmt.close_*", "position.points_mid_attack", "position.podium_mid_attack",
-          "position.points_final_attack", "position.podium_final_attack", "position.midfield_attack",
-          "trackpos.worth_gap_*", "racepace.attack_*"},
-         {"gap.ahead_*", "gapmgmt.close_*", "position.points_mid_attack", "position.podium_mid_attack",
-          "trackpos.worth_gap_*", "racepace.attack_*"}},
-    // How many laps are left is worth another word, but not in the same breath.
-    Fact{10,
-         {"trackpos.worth_gap_*", "trackpos.worth_podium"},
-         {"position.points_final_attack", "position.podium_final_attack", "position.midfield_attack"}},
-    // Which place he holds: in a fight it changes by the second.
-    Fact{30,
-         {"radio.position_*", "position.single_*", "position.multi_*"},
-         {"position.single_*", "position.multi_*", "position.podium", "position.took_lead"}},
-    // How his lap compares with his best
-    Fact{60, {"lap.pb_*", "lap.good_*", "lap.pace_summary"}, {"diff.matching", "diff.slight", "diff.big_*"}},
-    // What he is to work on
-    Fact{300, {"loop.*"}, {"weakness.coaching"}},
-    // Where he has lost time
-    Fact{20, {"sector.recurring_loss", "sector.slower_*"}, {"lap.weakest_sector"}},
-    // How many laps he has to hold his place
-    Fact{180,
-         {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
-          "position.podium_final_secure"},
-         {"trackpos.protect_p*", "trackpos.marginal_points", "position.points_final_hold",
-          "position.podium_final_secure"}},
-    // ... and whether he is to attack or to hold it: not both.
-    Fact{90, attack, {"trackpos.marginal_*", "trackpos.protect_*", "gapmgmt.maintain_*", "gapmgmt.cruise"}},
-    Fact{90,
-         {"trackpos.marginal_*", "trackpos.protect_*", "position.points_final_hold",
-          "position.podium_final_secure", "position.podium_final_defend", "gapmgmt.maintain_*",
-          "gapmgmt.cruise"},
-         attack},
-    // The tires have come up to temperature.
-    Fact{300, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tire.optimal"}},
-    Fact{600, {"warmup.init_ready*", "warmup.trans_ready*"}, {"tiresave.push"}},
-    // ... so he has been told to push.
-    Fact{30, {"warmup.init_ready*", "warmup.trans_ready*"}, {"lap.outlap_done"}},
-    // ... or have not yet.
-    Fact{120, {"warmup.*"}, {"tire.all_cold", "tire.cold_single"}},
-    // There is something to drive better, or it has just gone wrong, so he is not in the flow.
-    Fact{120,
-         {"sector.recurring_loss", "sector.slower_*", "lap.weakest_sector", "loop.*", "diff.big_*",
-          "diff.mod_*", "recovery.*", "incident.*", "racepace.trend_declining"},
-         in_the_flow},
-    // ... nor on the wrong tires.
-    Fact{300, {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.dry_track_*"}, in_the_flow},
-    // ... nor told to "just keep driving" when he is to come in.
-    Fact{180,
-         {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",
-          "fuel.critical_pit", "fuel.energy_critical_pit"},
-         in_the_flow},
-    // What has just gone wrong
-    Fact{30,
-         {"session.track_limits", "track.lap_invalidated", "track.wide_warning"},
-         {"risk.track_limits", "recovery.invalid_*", "recovery.pattern_invalid"}},
-    Fact{30, {"incident.offtrack"}, {"recovery.offtrack_*"}},
-    Fact{30, {"incident.contact_*", "risk.impact_*"}, {"recovery.impact_*"}},
-    // That he is in it
-    Fact{300, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}, {"mental.flow"}},
-    Fact{300, {"mental.flow"}, {"flow.deep", "flow.emerging", "flow.enter", "flow.return"}},
-    // He is on the wrong tires.
-    Fact{120,
-         {"compound.mismatch_wet", "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
-         {"compound.mismatch_wet", "weather.wet_on_drys_pit_now", "weather.track_wet"}},
-    Fact{300,
-         {"compound.mismatch_dry", "weather.dry_track_*"},
-         {"compound.mismatch_dry", "weather.dry_track_*", "weather.track_drying", "trackcond.trans_drying"}},
-    // How wet the track is
-    Fact{120, {"weather.rain_start_*"}, {"trackcond.trans_greasy_onset"}},
-    Fact{300, {"conditions.enter_damp"}, {"trackcond.trans_damp"}},
-    Fact{60, {"compound.mismatch_wet"}, {"conditions.enter_wet"}},
-    Fact{120,
-         {"conditions.enter_wet", "weather.track_wet", "weather.wet_on_drys_pit_now"},
-         {"conditions.enter_wet", "weather.track_wet"}},
-    Fact{600,
-         {"trackcond.trans_drying", "weather.track_drying*"},
-         {"trackcond.trans_drying", "trackcond.trans_cleaning", "weather.track_drying"}},
-    // He is on his way in.
-    Fact{120,
-         {"fuel.critical_pit", "pitwin.critical", "pitwin.mandatory_last_lap", "radio.pit_call",
-          "safetycar.deploy_pit_now", "safetycar.full_pit_now", "weather.dry_track_on_wets_pit_now",
-          "weather.heavy_rain_pit_now", "weather.wet_on_drys_pit_now", "compound.mismatch_*"},
-         {"fuel.impossible_*", "fuel.critical_splash*", "fuel.marginal", "pitwin.open", "pitwin.critical",
-          "radio.strat.fuel_cannot_finish"}},
-    Fact{180,
-         {"compound.mismatch_*", "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now"},
-         {"radio.strat.fuel_cannot_finish"}},
-    // ... and need not fight any more. A place won or lost is still news.
-    Fact{90,
-         {"radio.pit_call", "pitwin.critical", "pitwin.mandatory_last_lap", "fuel.impossible_now",
-          "weather.wet_on_drys_pit_now", "weather.heavy_rain_pit_now", "pressure.loss_high"},
-         {"position.leader_*", "position.podium_*", "position.points_*", "position.midfield_attack", "def.*",
-          "gap.*", "gapmgmt.*", "trackpos.*", "racepace.*", "dirty.*", "radio.gap_*"}},
-    // On the wrong tires nobody takes risks for a place.
-    Fact{150, {"compound.mismatch_wet", "compound.mismatch_dry"}, attack},
-    // In other words: this lap
-    Fact{
-        180,
-        {"fuel.critical_pit", "fuel.energy_critical_pit", "pitwin.mandatory_last_lap", "fuel.impossible_now"},
-        {"radio.pit_call"}},
-    Fact{60, {"radio.pit_call"}, {"fuel.critical_pit", "fuel.energy_critical_pit"}},
-    // Until when he has to stop
-    Fact{900,
-         {"pitwin.open"},
-         {"fuel.impossible_splash", "fuel.marginal", "fuel.critical_save", "radio.strat.fuel_cannot_finish"}},
-    // What he has to save
-    Fact{300, {"fuel.post_sc_save"}, {"fuel.marginal", "fuel.critical_save"}},
-    // Without a stop the car does not get home.
-    Fact{120,
-         {"fuel.impossible_*", "fuel.critical_pit", "pitwin.critical", "radio.strat.fuel_cannot_finish"},
-         {"fuel.impossible_*", "pitwin.critical", "radio.strat.fuel_cannot_finish"}},
+    FactRow{car_ahead, 120, {"gap_ahead", "ahead", "gap"}, 0.45F},
+    FactRow{car_behind, 120, {"gap_behind", "behind", "gap"}, 0.45F},
+    FactRow{place, 30, {"pos"}, 1, 1},
+    FactRow{laps_to_go, 180, {"laps"}, 1},
+    FactRow{fuel_to_save, 900, {"save"}, never_news, 0.15F},
+    FactRow{lap_time, 60},
+    FactRow{sector_lost, 20},
+    FactRow{work_to_do, 300},
+    FactRow{.fact = in_flow, .known_for_s = 300, .goes_on = true},
+    FactRow{.fact = lap_lost, .known_for_s = 30, .goes_on = true},
+    FactRow{.fact = off_track, .known_for_s = 30, .goes_on = true},
+    FactRow{.fact = contact, .known_for_s = 30, .goes_on = true},
+    FactRow{tires_warm, 300},
+    FactRow{tires_cold, 120},
+    FactRow{may_push, 600},
+    FactRow{push_now, 30},
+    FactRow{greasy, 120},
+    FactRow{damp, 300},
+    FactRow{wet, 120},
+    FactRow{drying, 600},
+    FactRow{cleaner, 600},
+    FactRow{slicks_in_wet, 120},
+    FactRow{wets_in_dry, 300},
+    FactRow{box_now, 60},
+    FactRow{.fact = must_stop, .known_for_s = 900, .goes_on = true},
+    FactRow{stop_lap, 900},
+    FactRow{more, 0},
+};
+static_assert(std::ranges::all_of(facts, [](const FactRow& row) {
+    return row.fact == static_cast<Fact>(1U << (&row - facts.data()));
+}));
+
+// Who has heard the one is not told the other for a while.
+struct RulesOut {
+    Stance told, then;
+    double for_s;
+};
+constexpr std::array contradictions{
+    RulesOut{attack, hold, 90},
+    RulesOut{hold | defend, attack, 90},
+    RulesOut{attack | tow, steady, 120},
+    RulesOut{come_in, attack | hold | duel, 90},
+    RulesOut{change_tires, attack, 150},  // nobody takes risks for a place on the wrong ones
+    RulesOut{come_in | change_tires, save_fuel, 120},
+    RulesOut{improve, flow, 120},
+    RulesOut{come_in, flow, 180},
+    RulesOut{change_tires, flow, 300},
 };
 
-bool has(const Keys& keys, std::string_view key) {
-    return std::ranges::any_of(keys, [&](std::string_view row) {
-        return row.ends_with('*') ? key.starts_with(row.substr(0, row.size() - 1))
-                                  : !row.empty() && row == key;
+std::string_view topic(const Says& says) { return says.line.substr(0, says.line.find('.')); }
+
+using Memory = std::span<const Told>;
+
+bool is_news(const FactRow& fact, std::size_t figure, const Told& line, const Told& told) {
+    if (figure >= facts_with_figure || !line.figures[figure] || !told.figures[figure]) return false;
+    const float change = *line.figures[figure] - *told.figures[figure];
+    return change <= -fact.less || change >= fact.more;
+}
+
+// Who has told it last
+const Told* teller(const FactRow& fact, const Told& line, Memory memory) {
+    const auto tells_it = [&](const Told& told) {
+        return told.key != line.key && share(told.says->tells, fact.fact)
+               && !(fact.goes_on && topic(*told.says) == topic(*line.says));
+    };
+    const auto newest_first = memory | std::views::reverse;
+    const auto found = std::ranges::find_if(newest_first, tells_it);
+    return found == newest_first.end() ? nullptr : &*found;
+}
+
+bool is_known(const Told& line, Memory memory) {
+    // No figure is told twice in a breath, whatever else there is to say.
+    constexpr double breath_s = 10;
+    if (share(line.says->tells, Fact::more)) return false;
+    bool knows_all = true;
+    for (std::size_t i = 0; i < facts.size(); ++i) {
+        const FactRow& fact = facts[i];
+        if (!share(line.says->tells, fact.fact)) continue;
+        const Told* told = teller(fact, line, memory);
+        const double passed = told && !is_news(fact, i, line, *told) ? age(told->at, line.at) : -never;
+        if (i < facts_with_figure && passed < breath_s) return true;
+        const double known_for_s = line.says->known_for_s > 0 ? line.says->known_for_s : fact.known_for_s;
+        knows_all = knows_all && passed < known_for_s;
+    }
+    return knows_all;
+}
+
+bool is_ruled_out(const Told& line, Memory memory) {
+    return std::ranges::any_of(contradictions, [&](const RulesOut& rule) {
+        return share(line.says->stance, rule.then) && std::ranges::any_of(memory, [&](const Told& told) {
+                   return told.key != line.key && share(told.says->stance, rule.told)
+                          && age(told.at, line.at) < rule.for_s;
+               });
     });
 }
 
+bool is_covered(const Told& line, Memory memory) {
+    return line.says && (is_known(line, memory) || is_ruled_out(line, memory));
 }
 
-bool can_be_known(std::string_view line) {
-    return std::ranges::any_of(facts, [&](const Fact& fact) { return has(fact.only_that, line); });
 }
 
-double known_for_s(std::string_view line, std::string_view told) {
-    double longest = 0;
-    for (const Fact& fact : facts)
-        if (has(fact.only_that, line) && has(fact.told_by, told))
-            longest = std::max(longest, fact.known_for_s);
-    return longest;
+Told::Told(const CoachingMessage& line, double now)
+    : key(std::hash<std::string_view>()(line.key)), says(what_it_says(line.key)), at(now) {
+    if (!says) return;
+    for (std::size_t i = 0; i < facts_with_figure; ++i)
+        for (const std::string_view name : facts[i].names) {
+            const auto value = std::ranges::find(line.values, name, &NamedValue::name);
+            if (figures[i] || value == line.values.end()) continue;
+            figures[i] = number_from<float>(value->value);
+        }
+}
+
+void KnownFacts::tell(const CoachingMessage& line, double now) {
+    const Told told(line, now);
+    if (!told.says) return;
+    std::erase_if(told_, [&](const Told& before) { return before.key == told.key; });
+    told_.push_back(told);
+}
+
+void KnownFacts::forget_stop() {
+    std::erase_if(
+        told_, [](const Told& told) { return share(told.says->stance, come_in | change_tires | save_fuel); });
+}
+
+bool KnownFacts::cover(const CoachingMessage& line, double now) const {
+    return is_covered(Told(line, now), told_);
+}
+
+bool covers(const CoachingMessage& told, const CoachingMessage& line, double now) {
+    const Told before(told, now);
+    return before.says && is_covered(Told(line, now), {&before, 1});
 }
 
 }

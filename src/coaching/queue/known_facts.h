@@ -1,12 +1,38 @@
 #pragma once
-#include <string_view>
+#include "coaching/line.h"
+#include "coaching/queue/says.h"
+
+#include <array>
+#include <cstddef>
+#include <optional>
+#include <vector>
 
 namespace coaching {
 
-// Another line may tell all that it would.
-[[nodiscard]] bool can_be_known(std::string_view line);
-// Who has heard `told` knows so much for a while that `line` would tell him nothing new. Both are keys of
-// texts. 0: it would.
-[[nodiscard]] double known_for_s(std::string_view line, std::string_view told);
+// A line, as far as the facts go
+struct Told {
+    Told(const CoachingMessage& line, double now);
+
+    std::size_t key;   // of its text, as a hash
+    const Says* says;  // null: nothing that another line tells, too
+    std::array<std::optional<float>, facts_with_figure> figures;  // that it names
+    double at;
+};
+
+// What the driver knows, whoever has told him.
+class KnownFacts {
+public:
+    void tell(const CoachingMessage& line, double now);
+    // What he had to stop for is done.
+    void forget_stop();
+    // Other lines have told all that this one would, or ask for something else.
+    [[nodiscard]] bool cover(const CoachingMessage& line, double now) const;
+
+private:
+    std::vector<Told> told_;  // one of each text, the newest last
+};
+
+// As if he had just heard `told`
+[[nodiscard]] bool covers(const CoachingMessage& told, const CoachingMessage& line, double now);
 
 }

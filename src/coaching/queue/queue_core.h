@@ -132,8 +132,8 @@ struct QueueCore {
     [[nodiscard]] bool loop_idle() const;
 
     [[nodiscard]] bool has_fingerprint(std::uint64_t fingerprint) const;
-    // Another line has told what the text of this key tells. One that only waits may never be heard.
-    [[nodiscard]] bool is_known(const std::string& key, double now) const;
+    // Others have told what this line would. One that only waits may never be heard.
+    [[nodiscard]] bool is_known(const CoachingMessage& line, double now) const;
     [[nodiscard]] bool category_held(std::string_view category) const;
     // For the voice; lines of the segment loop wait for their place on the lap.
     [[nodiscard]] std::size_t lines_waiting() const;

@@ -15,10 +15,7 @@ bool says_something_new(const CoachingMessage& line, const CategoryMemory& memor
 
 void SpokenMemory::forget_stop() {
     asked_to_save_fuel = false;
-    std::erase_if(keys, [](const auto& told) {
-        return told.first.starts_with("pitwin.") || told.first.starts_with("fuel.")
-               || told.first.starts_with("compound.");
-    });
+    facts.forget_stop();
 }
 
 void SpokenMemory::record_played(const CoachingMessage& line, double now, std::optional<int> lap_number) {
@@ -55,7 +52,7 @@ void SpokenMemory::record_played(const CoachingMessage& line, double now, std::o
         corner.refusal_told = false;
     }
     fingerprints[line.fingerprint] = now;
-    if (!line.key.empty()) keys[line.key] = now;
+    facts.tell(line, now);
     if (has(line, Trait::saves_energy)) asked_to_save_at = now;
     asked_to_save_fuel |= has(line, Trait::saves_fuel);
 }

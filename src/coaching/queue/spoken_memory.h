@@ -1,5 +1,6 @@
 #pragma once
 #include "coaching/queue/categories.h"
+#include "coaching/queue/known_facts.h"
 
 #include <cstddef>
 #include <deque>
@@ -52,7 +53,7 @@ struct SpokenMemory {
     ByText<SharedMemory> corner_numbers;
     std::map<SharedCooldown, SharedMemory> shared;
     std::map<std::uint64_t, double> fingerprints;  // played at
-    ByText<double> keys;                           // of texts, played at
+    KnownFacts facts;
     std::string place;                             // that he was told last
     double place_told_at = never;
     std::deque<Family> families;      // of the last five lines, newest last

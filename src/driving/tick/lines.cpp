@@ -24,10 +24,10 @@ void Lines::offer(coaching::MessageQueue& queue, Analyses& analyses, const Tick&
         }
         const bool may_go = source && source->sink == Sink::throttled;
         if (may_go && !passes_throttle(found.line.priority, tick.throttle_level)) continue;
-        const std::string key = found.then ? found.line.key : std::string();
-        const bool is_taken = queue.push(std::move(found.line), tick.now);
         // What he knows from another line is as good as told, and need not be offered again.
-        if (found.then && (is_taken || queue.is_known(key, tick.now)))
+        const bool is_known = found.then && queue.is_known(found.line, tick.now);
+        const bool is_taken = queue.push(std::move(found.line), tick.now);
+        if (found.then && (is_taken || is_known))
             analyses.heard(found.then, {.at = tick.now, .in_other_words = !is_taken});
     }
 }

@@ -1,6 +1,5 @@
 #include "base/log.h"
 #include "coaching/queue/coach.h"
-#include "coaching/queue/known_facts.h"
 #include "coaching/trigger.h"
 
 #include <gmock/gmock.h>
@@ -365,7 +364,6 @@ TEST_F(Choosing, starts_afresh_after_a_reset) {
     EXPECT_THAT(coach.drive_until(110), IsEmpty());
 }
 
-}
 TEST_F(Choosing, drops_what_another_line_has_told_meanwhile) {
     EXPECT_TRUE(coach.offer({.key = "lap.weakest_sector", .priority = low, .category = "one"}));
     EXPECT_TRUE(coach.offer({.key = "sector.recurring_loss", .priority = high, .category = "another"}));
@@ -382,24 +380,6 @@ TEST_F(Choosing, tells_him_to_save_fuel_behind_the_stop_that_he_was_told_to_make
     EXPECT_TRUE(coach.offer(save)) << coach.last_reason();
 }
 
-// "Your pit window is lap 3 to 5", and then "Save half a liter a lap"
-TEST(KnownFacts, who_is_to_stop_need_not_save_and_who_is_to_change_tires_knows_that_it_is_wet) {
-    EXPECT_GT(known_for_s("fuel.marginal", "pitwin.open"), 600);
-    EXPECT_GT(known_for_s("conditions.enter_wet", "compound.mismatch_wet"), 30);
-}
-
-// "P9 is 2 seconds ahead. Go after it. 2 laps to go, P9 is 2 seconds ahead. Attack."
-TEST(KnownFacts, nobody_is_sent_after_the_same_car_twice_in_a_breath) {
-    EXPECT_GT(known_for_s("position.points_final_attack", "trackpos.worth_gap_chase"), 5);
-    EXPECT_GT(known_for_s("position.podium_final_attack", "trackpos.worth_podium"), 5)
-        << "both tell the laps";
-}
-
-// "Front left tire is losing pressure fast! Come in.", and then "Go and get the car ahead"
-TEST(KnownFacts, who_has_a_puncture_does_not_attack) {
-    EXPECT_GT(known_for_s("gapmgmt.close_push", "pressure.loss_high"), 60);
-    EXPECT_GT(known_for_s("trackpos.worth_podium", "compound.mismatch_wet"), 60) << "nor who is on slicks";
-    EXPECT_EQ(known_for_s("radio.position_lost", "pressure.loss_high"), 0) << "a place lost is still news";
 }
 
 }

@@ -151,9 +151,9 @@ TEST(Offering, a_fact_is_known_when_it_was_told) {
     Coach coach;
     coach.offer({.key = "pitwin.critical", .priority = critical});
     EXPECT_FALSE(coach.offer({.key = "fuel.impossible_now", .priority = high}));
-    EXPECT_FALSE(coach.queue.is_known("fuel.impossible_now", coach.now));
+    EXPECT_FALSE(coach.queue.is_known({.key = "fuel.impossible_now"}, coach.now));
     coach.drive_until(coach.now + 8);
-    EXPECT_TRUE(coach.queue.is_known("fuel.impossible_now", coach.now));
+    EXPECT_TRUE(coach.queue.is_known({.key = "fuel.impossible_now"}, coach.now));
 }
 
 // The pit wall's last call is as important as its first, and so is the tenth blue flag.

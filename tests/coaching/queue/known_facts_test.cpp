@@ -1,0 +1,106 @@
+#include "coaching/queue/known_facts.h"
+
+#include "base/texts.h"
+
+#include <gtest/gtest.h>
+
+#include <initializer_list>
+#include <set>
+
+namespace coaching {
+
+namespace {
+
+CoachingMessage line(std::string_view key, NamedValues values = {}) {
+    return {.key = std::string(key), .values = std::move(values)};
+}
+
+// Seconds for which the line is no news, or not to be said, to who has heard the others; each told 0.1 s
+// after the one before it.
+int known_for_s(const CoachingMessage& line, std::initializer_list<CoachingMessage> told) {
+    KnownFacts facts;
+    double now = 100;
+    for (const CoachingMessage& other : told) facts.tell(other, now += 0.1);
+    int seconds = 0;
+    while (facts.cover(line, now + seconds)) ++seconds;
+    return seconds;
+}
+
+TEST(KnownFacts, what_another_line_has_told_is_no_news_for_a_while) {
+    struct Case {
+        std::string_view told, then;
+        int seconds;
+    };
+    constexpr Case cases[] = {
+        {"gapmgmt.close_push", "gap.ahead_stable", 120},
+        {"warmup.trans_ready_race", "tire.optimal", 300},
+        {"incident.offtrack", "recovery.offtrack_first", 30},
+        {"position.podium_final_defend", "def.critical_reminder", 30},
+        {"loop.practice.brake_later", "weakness.coaching", 300},
+        {"sector.recurring_loss", "lap.weakest_sector", 20},
+        {"pitwin.mandatory_last_lap", "radio.pit_call", 180},
+        {"pitwin.open", "fuel.marginal", 900},
+        {"compound.mismatch_wet", "conditions.enter_wet", 120},
+        {"weather.dry_track_on_wets_pit_now", "trackcond.trans_drying", 600},
+        // He is sent after the same car, or hears the same number of laps, twice in a breath.
+        {"trackpos.worth_gap_chase", "position.points_final_attack", 10},
+        {"trackpos.worth_podium", "position.podium_final_attack", 10},
+        {"gap.behind_closing", "gapmgmt.maintain_both", 10},
+        // Who is to do one thing is not asked for another.
+        {"position.points_mid_attack", "trackpos.marginal_points", 90},
+        {"trackpos.marginal_points", "position.points_mid_attack", 90},
+        {"recovery.impact_first", "mental.flow", 120},
+        {"racepace.trend_declining", "mental.flow", 120},
+        {"pitwin.critical", "fuel.impossible_now", 120},
+        {"pressure.loss_high", "gapmgmt.close_push", 90},
+        {"compound.mismatch_wet", "trackpos.worth_podium", 150},
+        // News
+        {"pressure.loss_high", "radio.position_lost", 0},
+        {"trackcond.trans_cleaning", "trackcond.trans_drying", 0},
+        {"position.podium_mid_attack", "position.podium_final_defend", 0},
+        {"pitwin.open", "pitwin.critical", 0},
+        {"fuel.impossible_splash", "fuel.impossible_now", 0},
+        {"recovery.impact_first", "recovery.impact_repeat", 0},
+        {"flow.enter", "flow.deep", 0},
+        {"gap.behind_very_close", "def.trans_critical", 0},
+        {"gap.ahead_stable", "gap.ahead_stable", 0},
+        {"gap.ahead_stable", "weather.rain_start_light", 0},
+    };
+    for (const auto& [told, then, seconds] : cases)
+        EXPECT_EQ(known_for_s(line(then), {line(told)}), seconds) << told << ", then " << then;
+}
+
+TEST(KnownFacts, worse_figures_are_news) {
+    const auto gap = [](std::string_view key, std::string value) { return line(key, {{"gap", value}}); };
+    const CoachingMessage clear = gap("def.trans_clear", "3.0"), close = gap("gap.behind_very_close", "0.4");
+    EXPECT_EQ(known_for_s(close, {clear}), 0);
+    EXPECT_EQ(known_for_s(close, {gap("def.closing", "0.8")}), 120);
+    EXPECT_EQ(known_for_s(close, {gap("def.closing", "0.8"), clear}), 0) << "the last one counts";
+
+    const auto podium = line("radio.position_gained", {{"pos", "3"}});
+    EXPECT_EQ(known_for_s(line("position.took_lead", {{"pos", "1"}}), {podium}), 0);
+    EXPECT_GT(known_for_s(line("position.podium", {{"pos", "3"}}), {podium}), 0);
+
+    const auto laps = [](std::string_view key, std::string value) { return line(key, {{"laps", value}}); };
+    const CoachingMessage three = laps("trackpos.protect_points", "3");
+    EXPECT_GT(known_for_s(laps("position.points_final_hold", "3"), {three}), 0);
+    EXPECT_EQ(known_for_s(laps("position.points_final_hold", "2"), {three}), 0);
+}
+
+TEST(KnownFacts, several_lines_tell_what_one_would) {
+    const CoachingMessage both = line("gapmgmt.maintain_both");
+    EXPECT_EQ(known_for_s(both, {line("gap.ahead_closing")}), 10);
+    EXPECT_EQ(known_for_s(both, {line("gap.ahead_closing"), line("gap.behind_closing")}), 120);
+}
+
+// A row for a text that nobody has
+TEST(KnownFacts, each_row_is_about_a_text) {
+    const TextCatalogs texts = built_in_texts();
+    std::set<const Says*> found;
+    for (const auto& [key, wordings] : texts.at(std::string(Texts::english))) found.insert(what_it_says(key));
+    for (const Says& row : says_table()) EXPECT_TRUE(found.contains(&row)) << row.line;
+}
+
+}
+
+}
