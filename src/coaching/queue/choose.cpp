@@ -19,20 +19,11 @@ bool was_just_played(const QueueCore& queue, const CoachingMessage& line, double
            && age(played->second, now) < queue.pacing.base_cooldown_s(line.priority);
 }
 
-// In between he had another one for a moment. Behind his own stop it is news all the same.
-bool repeats_place(const QueueCore& queue, const CoachingMessage& line, double now) {
-    constexpr double known_for_s = 60;
-    return has(line, Trait::position) && line.key != "radio.position_after_stop"
-           && place_in(line) == queue.memory.place && !queue.memory.place.empty()
-           && age(queue.memory.place_told_at, now) < known_for_s;
-}
-
 bool is_worn_out(const QueueCore& queue, const CoachingMessage& line, double now) {
     return is_stale(line, now) || !segment_line_missed(queue, line).empty()
            || is_past_deadline(line, queue.situation) || is_far_from_its_place(line, queue.situation)
            || comes_after_start(line, queue.situation) || comes_after_out_lap(line, queue.situation)
-           || tells_old_place(line, queue.situation) || repeats_place(queue, line, now)
-           || was_just_played(queue, line, now);
+           || tells_old_place(line, queue.situation) || was_just_played(queue, line, now);
 }
 
 // The engineer says hello before he speaks of anything that can wait, and of setups after he has said what
@@ -202,10 +193,6 @@ bool drop_worn_out(QueueCore& queue, const CoachingMessage& line, double now) {
         return tell("place_changed",
                     fmt::format("[COACHING] Dropping a place that is lost or won again: {}", quote(line)),
                     fmt::format("Place drop [{}]: {}", category_name(line), quote(line)));
-    if (repeats_place(queue, line, now))
-        return tell("place_known",
-                    fmt::format("[COACHING] Dropping a place that he has just been told: {}", quote(line)),
-                    fmt::format("Place drop [{}]: {}", category_name(line), quote(line)));
     if (comes_after_out_lap(line, car))
         return tell("out_lap_over",
                     fmt::format("[COACHING] Dropping a line about the out lap, it is over: {}", quote(line)),
@@ -242,10 +229,6 @@ void record_start(QueueCore& queue, CurrentLine& current, double now) {
     SpokenMemory& memory = queue.memory;
     if (is_pb_line(line)) current.undo = Undo{memory.categories[line.category], memory.families};
     memory.record_played(line, now, queue.lap);
-    if (const auto place = place_in(line); !place.empty() && tells_place(line)) {
-        memory.place = place;
-        memory.place_told_at = now;
-    }
     if (current.undo) memory.categories[line.category].said_at = line.enqueued_at;
     std::erase_if(memory.fingerprints, [&](const auto& played) {
         return memory.fingerprints.size() > 100

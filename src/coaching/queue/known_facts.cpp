@@ -4,7 +4,6 @@
 #include "coaching/queue/spoken_memory.h"
 
 #include <algorithm>
-#include <bit>
 #include <functional>
 #include <limits>
 #include <ranges>
@@ -24,14 +23,14 @@ struct FactRow {
     double known_for_s;
     // The figure that goes with it: how much less or more is news
     std::array<std::string_view, 3> names{};
-    float less = never_news, more = never_news;
+    float news_if_less = never_news, news_if_more = never_news;
     // It happens again, or goes on: what the same analysis says next is news.
     bool goes_on = false;
 };
 constexpr std::array facts{
     FactRow{car_ahead, 120, {"gap_ahead", "ahead", "gap"}, 0.45F},
     FactRow{car_behind, 120, {"gap_behind", "behind", "gap"}, 0.45F},
-    FactRow{place, 30, {"pos"}, 1, 1},
+    FactRow{place, 60, {"pos"}, 1, 1},
     FactRow{laps_to_go, 180, {"laps"}, 1},
     FactRow{fuel_to_save, 900, {"save"}, never_news, 0.15F},
     FactRow{lap_time, 60},
@@ -85,7 +84,7 @@ using Memory = std::span<const Told>;
 bool is_news(const FactRow& fact, std::size_t figure, const Told& line, const Told& told) {
     if (figure >= facts_with_figure || !line.figures[figure] || !told.figures[figure]) return false;
     const float change = *line.figures[figure] - *told.figures[figure];
-    return change <= -fact.less || change >= fact.more;
+    return change <= -fact.news_if_less || change >= fact.news_if_more;
 }
 
 // Who has told it last

@@ -47,15 +47,10 @@ bool tells_place(const CoachingMessage& line) {
     return has(line, Trait::position) || line.trigger == Trigger::radio_finallap;
 }
 
-std::string_view place_in(const CoachingMessage& line) {
-    const auto place = std::ranges::find(line.values, "pos", &NamedValue::name);
-    return place == line.values.end() ? std::string_view() : place->value;
-}
-
 bool tells_old_place(const CoachingMessage& line, const Situation& situation) {
-    const std::string_view place = place_in(line);
-    return situation.place > 0 && has(line, Trait::position) && !place.empty()
-           && place != std::to_string(situation.place);
+    const auto place = std::ranges::find(line.values, "pos", &NamedValue::name);
+    return situation.place > 0 && has(line, Trait::position) && place != line.values.end()
+           && place->value != std::to_string(situation.place);
 }
 
 bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation) {

@@ -19,7 +19,6 @@ constexpr std::size_t max_queue = 5;  // lines that wait
 // It was meant for the grid or the formation lap, and the race runs.
 [[nodiscard]] bool comes_after_start(const CoachingMessage& line, const Situation& situation);
 [[nodiscard]] bool tells_place(const CoachingMessage& line);
-[[nodiscard]] std::string_view place_in(const CoachingMessage& line);  // "4"
 // In a fight it has changed again.
 [[nodiscard]] bool tells_old_place(const CoachingMessage& line, const Situation& situation);
 // It tells how to warm the tyres for the flying lap, which has begun.

@@ -44,7 +44,7 @@ constexpr std::array rows{
     Says{"gapmgmt.build_*", car_behind | more, duel},
     Says{"position.leader_early_pressure", car_behind | more, duel},
     Says{"position.leader_mid_pressure", car_behind | more, duel},
-    Says{"position.leader_final_pressure", car_behind | more, duel},
+    Says{"position.leader_final_pressure", car_behind | laps_to_go | more, duel},
     Says{"racepace.threat_*", car_behind | more, duel},
     // His place, and how to keep it
     Says{"position.podium_final_defend", car_behind | more, duel | defend},
@@ -61,9 +61,11 @@ constexpr std::array rows{
     Says{"gapmgmt.maintain_both*", car_ahead | car_behind, hold | steady},
     Says{"gapmgmt.cruise", more, hold},
     Says{"gapmgmt.*", more, duel},
+    Says{"position.leader_final_comfortable", laps_to_go | more, duel},
     Says{"position.leader_*", more, duel},
     Says{"position.*", place},
-    Says{"radio.position_*", place | more},
+    Says{"radio.position_after_stop", place | more},  // here it is news all the same
+    Says{"radio.position_*", place},
     Says{"radio.final_lap", place | more},
     Says{"radio.gap_*", more, duel},
     Says{"trackpos.*", more, duel},
@@ -162,6 +164,11 @@ static_assert(each_row_counts(), "A row stands behind one that takes all its lin
 const Says* what_it_says(std::string_view key) {
     const auto row = std::ranges::find_if(rows, [&](const Says& says) { return fits(says.line, key); });
     return row == rows.end() ? nullptr : &*row;
+}
+
+bool tells(std::string_view key, Fact fact) {
+    const Says* says = what_it_says(key);
+    return says && share(says->tells, fact);
 }
 
 std::span<const Says> says_table() { return rows; }

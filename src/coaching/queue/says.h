@@ -77,6 +77,7 @@ struct Says {
 };
 // Null: nothing that another line tells, too
 [[nodiscard]] const Says* what_it_says(std::string_view key);
+[[nodiscard]] bool tells(std::string_view key, Fact fact);
 [[nodiscard]] std::span<const Says> says_table();
 
 }

@@ -54,8 +54,6 @@ struct SpokenMemory {
     std::map<SharedCooldown, SharedMemory> shared;
     std::map<std::uint64_t, double> fingerprints;  // played at
     KnownFacts facts;
-    std::string place;                             // that he was told last
-    double place_told_at = never;
     std::deque<Family> families;      // of the last five lines, newest last
     std::deque<StartedLine> started;  // within the last minute
     bool technique_line = false;      // of this lap

@@ -1,5 +1,6 @@
 #include "driving/analyses/rivals/track_position.h"
 
+#include "coaching/queue/says.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
@@ -13,6 +14,7 @@
 
 namespace driving {
 
+using coaching::Fact;
 using coaching::Priority;
 
 namespace {
@@ -27,12 +29,6 @@ bool is_being_lapped(const Tick& tick) {
                   return car.race_position == 1 && car.laps_behind_leader == 0
                          && car.gap_to_player_seconds > -30.0F && car.gap_to_player_seconds < 0.0F;
               });
-}
-
-bool tells_laps(std::string_view key) {
-    return key == "trackpos.worth_podium" || key == "trackpos.marginal_points"
-           || key == "trackpos.protect_consistency" || key == "trackpos.protect_podium"
-           || key == "trackpos.protect_points";
 }
 
 }
@@ -72,7 +68,8 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
         tick.place.position == tick.place.field || (has_to_hold && !has_chaser(tick));
     const bool is_pointless =
         stance == Stance::attack ? !(now.ahead && *now.ahead < in_sight_s) : has_nothing_to_lose;
-    const bool has_to_wait = is_pointless || (tells_laps(opinion) && !radio.are_laps_news(now.laps));
+    const bool has_to_wait =
+        is_pointless || (tells(opinion, Fact::laps_to_go) && !radio.are_laps_news(now.laps));
     std::string_view key;
     Priority priority = Priority::medium;
     if (stance != last_ && !has_to_wait
@@ -100,7 +97,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                .priority = priority,
                .expiry_s = 8,
                .category = "level6_track_position"},
-              tells_laps(key) ? Radio::laps_told(now.laps) : WhenHeard());
+              tells(key, Fact::laps_to_go) ? Radio::laps_told(now.laps) : WhenHeard());
 }
 
 std::string_view TrackPosition::key_for(Stance stance, const Situation& now) {
