@@ -10,7 +10,9 @@ namespace {
 using enum Fact;
 using enum Stance;
 
-// The first row that fits is the line's.
+// A line needs a row when others may tell the same, or when it asks the driver for something that they may
+// contradict. Its figures are found by their names in the text: known_facts.cpp lists them. The first row
+// that fits is the line's.
 constexpr std::array rows{
     // The car ahead
     Says{"gap.ahead_very_close", car_ahead, duel},
