@@ -106,6 +106,9 @@ BoundaryTimes segment_boundary_times(const Segment& segment, const ReferenceTime
 
 void complete_edges(std::vector<TelemetryPoint>& lap, double length_m) {
     if (lap.size() < 2) return;
+    // The lap before it may have begun on the grid or in the pits, and be as much longer or shorter.
+    const bool has_neighbour = lap[0].distance_m - lap[1].distance_m > length_m / 2;
+    if (has_neighbour && !crossing_time(lap[0], lap[1], length_m)) lap.erase(lap.begin());
     if (const auto seconds = time_to_cover(lap[0].distance_m, lap[0], lap[1]))
         lap.insert(lap.begin(), moved(lap[0], lap[0].time_s - *seconds, 0));
     complete_end(lap, length_m);

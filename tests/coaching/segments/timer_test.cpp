@@ -74,6 +74,15 @@ TEST(BestSegments, a_late_brake_that_is_paid_for_behind_the_corner_is_not_the_be
     }
 }
 
+TEST(StoredLap, is_timed_though_the_one_before_it_had_another_length) {
+    for (const double last_m : {995, 1052, 940}) {
+        std::vector<TelemetryPoint> lap{{0, last_m, 180}};
+        for (double metres = 10; metres < 1000; metres += 5) lap.push_back({metres / 50, metres, 180});
+        complete_edges(lap, 1000);
+        EXPECT_TRUE(lap_line_crossings(lap, 1000)) << last_m;
+    }
+}
+
 // A lap of 1000 m with one corner
 struct Timer : testing::Test {
     LogCapture log;
