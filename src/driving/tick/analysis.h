@@ -20,6 +20,8 @@
 //     analysis<EngineTemperature>("engine_temp", Cadence::every_tick,
 //                                 {.level = 4, .category = "level4_engine_temp"}, Sink::throttled)
 //
+// The code knows it by the record's name. The texts of the row are stored: they stay when that gets better.
+//
 // A record has at least one of these. One of these names with another signature does not compile.
 //
 //     void observe(const Tick&)                        every tick, to gather
@@ -58,6 +60,7 @@ enum class Cadence : std::uint8_t {
 struct Gate {
     int level = 0;  // of coaching, with a category that the user can switch off; 0: always open
     std::string_view category = {};
+    std::string_view lines = {};  // the category of what it says, where that is not the same or there is none
     bool (*when)(const Tick&) = nullptr;  // and only then
     // With this category of level 1 it goes on watching when its own is off, without a word.
     std::string_view watches_for = {};
@@ -67,7 +70,7 @@ struct Gate {
 [[nodiscard]] bool is_due(Cadence cadence, const Tick& tick);
 
 struct Analysis {
-    std::string_view name;  // in the log, and in the tally of resets
+    std::string_view name;  // in the log, and in the stored tally of resets
     Cadence cadence;
     Gate gate;
     Sink sink;

@@ -15,6 +15,12 @@ bool passes_throttle(Priority priority, int throttle_level) {
     return throttle_level != 2 || priority != Priority::low;
 }
 
+void Lines::add(coaching::CoachingMessage line, WhenHeard then) {
+    if (source_ && line.category.empty())
+        line.category = source_->gate.lines.empty() ? source_->gate.category : source_->gate.lines;
+    waiting_.push_back({std::move(line), std::move(then), source_});
+}
+
 void Lines::offer(coaching::MessageQueue& queue, Analyses& analyses, const Tick& tick) {
     for (Found& found : std::exchange(waiting_, {})) {
         const Analysis* source = found.source;

@@ -71,9 +71,8 @@ struct Remark {
 // time.
 class Lines {
 public:
-    void add(coaching::CoachingMessage line, WhenHeard then = {}) {
-        waiting_.push_back({std::move(line), std::move(then), source_});
-    }
+    // A line without a category has that of its analysis.
+    void add(coaching::CoachingMessage line, WhenHeard then = {});
     void add(Remark remark) { add(std::move(remark.line), std::move(remark.then)); }
     // Whose lines come next; null for those of no analysis.
     void come_from(const Analysis* source) { source_ = source; }

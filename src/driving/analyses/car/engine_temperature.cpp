@@ -38,9 +38,7 @@ Heat heat_of(const telemetry::TelemetryData& frame) {
 }
 
 coaching::CoachingMessage line(std::string_view key, float temperature) {
-    return {.key = std::string(key),
-            .values = {{"temp", fmt::format("{:.0f}", temperature)}},
-            .category = "level4_engine_temp"};
+    return {.key = std::string(key), .values = {{"temp", fmt::format("{:.0f}", temperature)}}};
 }
 
 coaching::CoachingMessage critical_line(const telemetry::TelemetryData& frame) {
@@ -103,8 +101,7 @@ void EngineTemperature::tell_cold(const Tick& tick, Lines& lines) {
     const bool is_water = heat_of(tick.frame.water_temp, water) == Heat::cold;
     lines.add({.key = is_water ? "engine.cold_coolant" : "engine.cold_oil",
                .priority = Priority::low,
-               .expiry_s = 8,
-               .category = "level4_engine_temp"});
+               .expiry_s = 8});
 }
 
 }

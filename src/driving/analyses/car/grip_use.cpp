@@ -46,7 +46,6 @@ void GripUse::judge(const Tick& tick, Lines& lines) {
                           {"util", percent}},
                .priority = is_far ? coaching::Priority::high : coaching::Priority::medium,
                .expiry_s = 6,
-               .category = "level4_grip",
                .reason = tick.texts.translate("reason.physics.loaded_harder_earlier", {{"pct", percent}})});
 }
 

@@ -85,8 +85,7 @@ void Suspension::judge(const Tick& tick, Lines& lines) {
                                 : Priority::medium,
          .expiry_s = is_severe  ? 8.0
                      : is_minor ? 6.0
-                                : 7.0,
-         .category = "level4_suspension"},
+                                : 7.0},
         [number = definition.corner_number](Suspension& self, const Heard& heard) {
             self.line_.start(heard.at);
             self.corners_[number] = {.line = {120, heard.at}};

@@ -81,8 +81,7 @@ void TyreBalance::judge(const Tick& tick, Lines& lines) {
                           .values = {degrees("delta", side.hotter()), degrees("hot", side.hot),
                                      degrees("cool", side.cool)},
                           .priority = is_severe ? Priority::high : Priority::medium,
-                          .expiry_s = is_severe ? 10.0 : 8.0,
-                          .category = "level4_tire_balance"});
+                          .expiry_s = is_severe ? 10.0 : 8.0});
     }
 }
 

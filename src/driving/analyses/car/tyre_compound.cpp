@@ -41,8 +41,7 @@ Remark line(std::string key, Priority priority, NamedValues values, WhenHeard th
     return {{.key = std::move(key),
              .values = std::move(values),
              .priority = priority,
-             .expiry_s = priority == Priority::high ? 10.0 : 8.0,
-             .category = "tire_compound"},
+             .expiry_s = priority == Priority::high ? 10.0 : 8.0},
             std::move(then)};
 }
 

@@ -150,7 +150,6 @@ void TyreHeat::warn(const Tick& tick, const telemetry::Wheels& temperatures, boo
         hot ? (is_first ? Priority::high : Priority::medium) : (is_first ? Priority::medium : Priority::low);
     line.expiry_s = hot ? 8 : 6;
     line.trigger = hot ? Trigger::tire_temp_hot : Trigger::none;
-    line.category = "tire_management";
     telemetry::Wheels told{};
     for (const std::size_t wheel : wheels) told[wheel] = temperature_of(wheel);
     lines.add(std::move(line),
@@ -180,7 +179,6 @@ void TyreHeat::all_in_window(const Tick& tick, const TyreTemperatures& window, L
                .values = {{"min", degrees(window.optimal_min)}, {"max", degrees(window.optimal_max)}},
                .priority = Priority::low,
                .expiry_s = 5,
-               .category = "tire_management",
                .reason = tick.texts.translate("reason.tire.all_optimal"),
                .cooldown_exempt = true});
 }

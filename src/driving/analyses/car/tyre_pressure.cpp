@@ -115,7 +115,6 @@ void TyrePressure::tell(const Tick& tick, Found found, Lines& lines) {
     told.start(tick.now);
     CoachingMessage& line = found.line;
     line.expiry_s = 10;
-    line.category = "level4_tire_pressure";
     line.reason = tick.texts.translate("reason.pressure.reduces_grip");
     lines.add(std::move(line));
 }

@@ -30,8 +30,7 @@ CoachingMessage line(std::string key, Priority priority, double expiry_s, Trigge
             .values = std::move(values),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = trigger,
-            .category = "level6_tire_saving"};
+            .trigger = trigger};
 }
 
 }

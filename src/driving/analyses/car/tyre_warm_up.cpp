@@ -57,8 +57,7 @@ CoachingMessage line(std::string key, Priority priority, double expiry_s = 6) {
     return {.key = std::move(key),
             .priority = priority,
             .expiry_s = expiry_s,
-            .trigger = coaching::Trigger::tire_warmup,
-            .category = "tire_warmup"};
+            .trigger = coaching::Trigger::tire_warmup};
 }
 
 // With tyres that are good enough, a race goes on and a fast lap begins.

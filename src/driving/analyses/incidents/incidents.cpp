@@ -22,11 +22,7 @@ namespace {
 constexpr int most_lines = 3;
 
 CoachingMessage incident(std::string key, Priority priority, double expiry_s = 6, NamedValues values = {}) {
-    return {.key = std::move(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = expiry_s,
-            .category = "post_incident"};
+    return {.key = std::move(key), .values = std::move(values), .priority = priority, .expiry_s = expiry_s};
 }
 
 // Those that are no matter of tact

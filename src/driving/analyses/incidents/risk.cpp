@@ -19,14 +19,8 @@ using coaching::Priority;
 
 namespace {
 
-constexpr std::string_view category = "level6_risk_assessment";
-
 CoachingMessage risk_line(std::string key, NamedValues values, Priority priority) {
-    return {.key = std::move(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = 8,
-            .category = std::string(category)};
+    return {.key = std::move(key), .values = std::move(values), .priority = priority, .expiry_s = 8};
 }
 
 // One that is far hotter or colder than the rest: a puncture, a dragging brake, a wheel out of line.
@@ -51,7 +45,9 @@ bool Risk::matters(const Tick& tick) {
     return tick.analysis_enabled && (tick.race || tick.frame.session.is_practice());
 }
 
-bool Risk::tells_contacts(const Tick& tick) { return matters(tick) && tick.allows(6, category); }
+bool Risk::tells_contacts(const Tick& tick) {
+    return matters(tick) && tick.allows(6, "level6_risk_assessment");
+}
 
 void Risk::judge(const Tick& tick, Lines& lines) {
     const Line contact = contact_line(tick);

@@ -21,10 +21,7 @@ using telemetry::OpponentData;
 namespace {
 
 CoachingMessage line(std::string_view what, Priority priority, NamedValues values = {}) {
-    return {.key = fmt::format("safetycar.{}", what),
-            .values = std::move(values),
-            .priority = priority,
-            .category = "level6_safety_car"};
+    return {.key = fmt::format("safetycar.{}", what), .values = std::move(values), .priority = priority};
 }
 
 NamedValue number(std::string name, std::int64_t value) { return {std::move(name), std::to_string(value)}; }

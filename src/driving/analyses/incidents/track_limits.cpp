@@ -41,16 +41,13 @@ void TrackLimits::judge_lap(const Tick& tick, Lines& lines) {
         || tick.has_just_hit)
         return;
     const bool edges = tells_edges(tick.frame);
-    CoachingMessage line{.key = "session.track_limits",
-                         .priority = Priority::critical,
-                         .trigger = Trigger::track_limits,
-                         .category = "track_limits"};
+    CoachingMessage line{
+        .key = "session.track_limits", .priority = Priority::critical, .trigger = Trigger::track_limits};
     const bool only_lap_matters = !tick.race && (edges || tick.frame.speed >= 30);
     if (only_lap_matters && lost_lap_line_.start_if_due(tick.now))
         line = {.key = edges ? "track.wide_warning" : "track.lap_invalidated",
                 .expiry_s = 10,
-                .trigger = Trigger::track_limits_exceeded,
-                .category = "track_limits"};
+                .trigger = Trigger::track_limits_exceeded};
     if (is_in_last_corner(tick)) {
         line.priority = std::min(line.priority, Priority::high);
         line.reason = tick.texts.translate("reason.track.last_corner");
@@ -81,7 +78,7 @@ void TrackLimits::judge_width(const Tick& tick, Lines& lines) {
     if (corners_.size() > enough) corners_.pop_front();
     const float mean = std::accumulate(corners_.begin(), corners_.end(), 0.0F) / enough;
     if (corners_.size() == enough && mean < used_well * half_road && width_line_.start_if_due(tick.now))
-        lines.add({.key = "track.width_underuse", .expiry_s = 10, .category = "track_limits"});
+        lines.add({.key = "track.width_underuse", .expiry_s = 10});
 }
 
 }

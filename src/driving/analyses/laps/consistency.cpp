@@ -125,7 +125,6 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
                .values = {{"range", delta_phrase(tick.texts, worst->spread.range)}},
                .priority = is_poor ? Priority::high : Priority::medium,
                .expiry_s = is_poor ? 10.0 : 8.0,
-               .category = "consistency",
                .reason = tick.texts.translate("reason.consistency.repeatable_builds_speed")});
 }
 

@@ -99,13 +99,11 @@ void Flow::tell(State before, const Tick& tick, Lines& lines) {
         lines.add({.key = fmt::format("flow.{}", key),
                    .values = {{"ctx", praise_of_racing_line(tick.texts)}},
                    .priority = Priority::low,
-                   .expiry_s = expiry_s,
-                   .category = "level5_flow_state"});
+                   .expiry_s = expiry_s});
     };
     if (state_ == State::none) {
         if (before < State::flow || !lost_.start_if_due(tick.now)) return;
-        return lines.add(
-            {.key = "flow.exit", .expiry_s = 6, .category = "level5_flow_state", .cooldown_exempt = true});
+        return lines.add({.key = "flow.exit", .expiry_s = 6, .cooldown_exempt = true});
     }
     if (state_ <= before || !found_.start_if_due(tick.now)) return;
     if (state_ == State::emerging) return say("emerging", 5);

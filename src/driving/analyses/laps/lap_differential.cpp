@@ -73,8 +73,7 @@ struct Report {
                                                   {"current", lap_text(lap)},
                                                   {"pb", lap_text(reference)}},
                                        .priority = priority,
-                                       .expiry_s = expiry_s,
-                                       .category = "differential"};
+                                       .expiry_s = expiry_s};
         if (!jump) return line;
         line.values.push_back({"gain", tenths(jump->lost)});
         line.values.push_back({"corner", corner_at(jump->distance, corners)});

@@ -74,8 +74,7 @@ void OptimalLap::tell(const Tick& tick, Lines& lines, double gain) const {
     coaching::CoachingMessage line{.key = std::string(tier.key),
                                    .values = {{"gap", fmt::format("{:.2f}", gain)}},
                                    .priority = tier.priority,
-                                   .expiry_s = tier.expiry_s,
-                                   .category = "optimal"};
+                                   .expiry_s = tier.expiry_s};
     if (gain >= worth_a_sector && loss(weakest) > noticeable) {
         std::string there = fmt::format("{:.2f}", loss(weakest));
         line.key = there == line.values[0].value ? "optimal.one_sector" : "optimal.sector_focus";

@@ -124,8 +124,7 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
                    {"loc", first.places.empty()
                                ? std::string()
                                : texts.translate("weakness.loc_one", {{"a", first.places.front()}})}},
-        .expiry_s = 10,
-        .category = "weakness"};
+        .expiry_s = 10};
 }
 
 bool Weaknesses::was_told(const CoachingMessage& line) const {

@@ -20,8 +20,7 @@ coaching::CoachingMessage line(std::string_view key, std::string_view value, dou
     return {.key = std::string(key),
             .values = {{std::string(value), seconds_phrase(std::llround(seconds * 1000))}},
             .priority = coaching::Priority::low,
-            .expiry_s = 8,
-            .category = "wet_pace"};
+            .expiry_s = 8};
 }
 
 }

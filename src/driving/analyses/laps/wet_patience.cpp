@@ -19,18 +19,14 @@ void WetPatience::judge(const Tick& tick, Lines& lines) {
         log_info("[WET_SESSION] Clean wet lap streak {}", clean_in_a_row_);
         lines.add({.key = "wetpace.clean_streak",
                    .values = {{"count", std::to_string(clean_in_a_row_)}},
-                   .expiry_s = 8,
-                   .category = "mental_coaching"});
+                   .expiry_s = 8});
     }
 
     if (!tick.race || tick.surface < TrackSurface::wet) return;
     const std::int32_t position = tick.standings.spoken_position_and_field().position;
     if (++race_laps_ % 5 != 0 || position < 1) return;
     log_info("[WET_SESSION] Wet race patience line at P{} after {} wet laps", position, race_laps_);
-    lines.add({.key = "wetrace.patience",
-               .values = {{"position", std::to_string(position)}},
-               .expiry_s = 8,
-               .category = "mental_coaching"});
+    lines.add({.key = "wetrace.patience", .values = {{"position", std::to_string(position)}}, .expiry_s = 8});
 }
 
 }

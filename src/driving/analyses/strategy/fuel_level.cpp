@@ -54,7 +54,6 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
         return lines.add({.key = energy ? "fuel.energy_critical_pit" : "fuel.critical_pit",
                           .priority = Priority::critical,
                           .expiry_s = 10,
-                          .category = "fuel_management",
                           .reason = tick.texts.translate(
                               energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
                               {rate(tick, *reach)})});
@@ -66,7 +65,6 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
         return lines.add({.key = "radio.pit_call",
                           .priority = Priority::critical,
                           .expiry_s = 10,
-                          .category = "fuel_management",
                           .reason = tick.texts.translate(
                               energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
                               {rate(tick, *reach)})},
@@ -81,7 +79,6 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                .values = {{"laps", std::to_string(laps)}},
                .priority = Priority::high,
                .expiry_s = 8,
-               .category = "fuel_management",
                .reason = tick.texts.translate(energy ? "reason.fuel.energy_plan_pit" : "reason.fuel.plan_pit",
                                               {rate(tick, *reach)})},
               [below](FuelLevel& self) { self.told_below_ = below; });
@@ -100,7 +97,6 @@ void FuelLevel::judge_last_lap(const Tick& tick, const Reach& reach, Lines& line
                .priority = Priority::high,
                .expiry_s = 8,
                .trigger = Trigger::save_fuel,
-               .category = "fuel_management",
                .reason = tick.texts.translate("reason.fuel.final_lap",
                                               {{"litres", fmt::format("{:.1f}", *fuel)}, rate(tick, reach)})},
               [](FuelLevel& self) { self.told_tight_ = true; });
@@ -116,7 +112,6 @@ void FuelLevel::lap_done(const Tick& tick, Lines& lines) {
                .priority = Priority::medium,
                .expiry_s = 6,
                .trigger = Trigger::save_fuel,
-               .category = "fuel_management",
                .reason = tick.texts.translate(
                    "reason.fuel.above_average",
                    {{"pct", fmt::format("{:.0f}", (*used / *tick.fuel_per_lap - 1) * 100)}})});

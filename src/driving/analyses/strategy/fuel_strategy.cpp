@@ -28,8 +28,7 @@ CoachingMessage line(std::string key, Priority priority, Trigger trigger = Trigg
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = trigger,
-            .category = "level6_fuel_strategy"};
+            .trigger = trigger};
 }
 
 NamedValue litres(std::string name, float amount) { return {std::move(name), fmt::format("{:.1f}", amount)}; }

@@ -29,11 +29,7 @@ constexpr float unknown_laps = std::numeric_limits<float>::max();
 constexpr std::string_view tyre_loss = "pitwin.tire_deg";
 
 CoachingMessage line(std::string key, Priority priority, double expiry_s, NamedValues values = {}) {
-    return {.key = std::move(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = expiry_s,
-            .category = "level6_pit_window"};
+    return {.key = std::move(key), .values = std::move(values), .priority = priority, .expiry_s = expiry_s};
 }
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }

@@ -49,7 +49,7 @@ void TrackCondition::judge(const Tick& tick, Lines& lines) {
 void TrackCondition::tell(const Tick& tick, Lines& lines, std::string_view key) {
     if (key.empty() || tick.in_pits || !rest_.is_due(tick.now)) return;
     rest_.start(tick.now);
-    lines.add({.key = std::string(key), .expiry_s = 8, .category = "track_condition"});
+    lines.add({.key = std::string(key), .expiry_s = 8});
 }
 
 }

@@ -36,10 +36,8 @@ void TrackTemperature::judge(const Tick& tick, Lines& lines) {
     const Band& band = *std::ranges::find_if(bands, [&](const Band& b) { return *temperature >= b.from; });
     if (is_first && band.name == "optimal") return;  // nothing to do about it
     rest_.start(tick.now);
-    lines.add({.key = fmt::format("tracktemp.{}", band.name),
-               .priority = coaching::Priority::low,
-               .expiry_s = 7,
-               .category = "setup"});
+    lines.add(
+        {.key = fmt::format("tracktemp.{}", band.name), .priority = coaching::Priority::low, .expiry_s = 7});
 }
 
 }

@@ -50,7 +50,7 @@ void WeatherChanges::judge(const Tick& tick, Lines& lines) {
             return;
         }
         watched.rest.start(tick.now);
-        lines.add({.key = std::string(change->key), .priority = change->priority, .category = "weather"},
+        lines.add({.key = std::string(change->key), .priority = change->priority},
                   [kind, level](WeatherChanges& self) {
                       (self.*kind).told = level;
                       (self.*kind).since.reset();

@@ -70,7 +70,7 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
 }
 
 coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
-    coaching::CoachingMessage line{.key = std::string(decision.key), .category = "level6_weather_strategy"};
+    coaching::CoachingMessage line{.key = std::string(decision.key)};
     if (decision.advice == Advice::pit_soon) {
         line.values = {{"laps", std::to_string(decision.laps)}};
         line.priority = Priority::high;
