@@ -44,7 +44,7 @@ dialog("ProgressDlg", "Installing", "This takes a few seconds.", [cancel], visib
         ("action", "Text", 20, 92, WIDTH - 40, 12, visible | enabled | plain, "", "")])
 mapped += [("ProgressDlg", "bar", "SetProgress", "Progress"), ("ProgressDlg", "action", "ActionText", "Text")]
 dialog("ExitDlg", "Ready", "Corvex Lumora is in your Start menu. Start it, then your game, and head out.",
-       [("&Finish", [("DoAction", "StartProgram", "START = 1 AND NOT Installed"), *end("Return")])], more=[
+       [("&Finish", [("DoAction", "StartProgram", "START = 1"), *end("Return")])], more=[
            ("start", "CheckBox", 20, 112, WIDTH - 40, 14, visible | enabled, "START", "&Start Corvex Lumora now")])
 dialog("UserExitDlg", "Nothing was installed", "You can run this installer again at any time.", [("&Close", end("Exit"))])
 dialog("FatalErrorDlg", "It could not be installed", "Nothing has changed on your computer. The reason was shown before; "
