@@ -100,7 +100,9 @@ TEST(BuiltInTexts, say_in_every_language_what_english_says) {
     ASSERT_TRUE(catalogs.contains("en-us"));
     EXPECT_FALSE(asset("texts/en-us"));
     const auto& english = catalogs.at("en-us");
-    for (const auto& [language, texts] : catalogs)
+    for (const auto& [language, texts] : catalogs) {
+        for (const auto& [key, wordings] : english)
+            EXPECT_TRUE(texts.contains(key)) << "assets/texts/" << language << ".json lacks " << key;
         for (const auto& [key, wordings] : texts) {
             SCOPED_TRACE(fmt::format("{} {}", language, key));
             ASSERT_FALSE(wordings.empty());
@@ -126,6 +128,7 @@ TEST(BuiltInTexts, say_in_every_language_what_english_says) {
                     EXPECT_FALSE(found) << '"' << text << "\" " << fault;
             }
         }
+    }
 }
 
 // The line before a corner is left out rather than said in the same words as on the lap before.

@@ -67,7 +67,11 @@ struct TickMaker {
         lines = {};
         analyses.run_row(driving::Place::on_track, row, &rule, tick, lines);
         std::vector<std::string> keys;
-        for (const auto& found : lines.waiting()) keys.push_back(found.line.key);
+        for (const auto& found : lines.waiting()) {
+            const std::string& key = keys.emplace_back(found.line.key);
+            EXPECT_TRUE(key.empty() || texts.variant_count(Texts::english, key) > 0)
+                << "assets/texts/ has no text for " << key;
+        }
         return keys;
     }
     // The same, when the queue takes them all

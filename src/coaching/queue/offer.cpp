@@ -120,6 +120,9 @@ static void find_words(QueueCore& queue, CoachingMessage& line) {
         word_segment_line(queue, line);
     else
         line.text = queue.texts->translate(line.key, line.values);
+    if (line.text != line.key) return;
+    log_error("[COACHING] assets/texts/ has no text for '{}'", line.key);
+    line.text.clear();
 }
 
 // Once in the life of a line: its words, its corner, its fingerprint.

@@ -26,6 +26,7 @@ TEST(Offering, is_refused_with_a_reason) {
         CoachingMessage line;
     } cases[] = {
         {"no_text", [](Coach&) {}, line("")},
+        {"no_text", [](Coach&) {}, {.key = "no.such.text"}},
         {"known_already",
          played({.key = "gapmgmt.close_push", .priority = high}),
          {.key = "gap.ahead_stable", .priority = high}},
