@@ -28,10 +28,11 @@ enum class Event : std::uint8_t {
     unaided_fast_understeer,
     unaided_slow_oversteer,
     unaided_fast_oversteer,
+    count_  // behind the last
 };
 
 struct EventCounts {
-    std::array<std::uint32_t, static_cast<std::size_t>(Event::unaided_fast_oversteer) + 1> all{};
+    std::array<std::uint32_t, static_cast<std::size_t>(Event::count_)> all{};
 
     [[nodiscard]] std::uint32_t& operator[](Event event) { return all[static_cast<std::size_t>(event)]; }
     [[nodiscard]] std::uint32_t operator[](Event event) const { return all[static_cast<std::size_t>(event)]; }

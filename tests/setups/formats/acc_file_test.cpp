@@ -181,8 +181,8 @@ TEST_F(AccExport, NothingIsWrittenWithoutABaselineOrForAnotherGame) {
     EXPECT_EQ(export_setup().error(), (Error{"ACC auto-export failed: NO_BASELINE: no baseline setup for "
                                              "porsche_992_gt3_r. Skipping .json export",
                                              no_baseline}));
-    EXPECT_EQ(build_setup_file(files, folder() / "x", {names::GameKind::AMS2, setup, race_dry}).error().text,
-              "Unsupported game type: 7");
+    EXPECT_EQ(build_setup_file(files, folder() / "x", {names::GameKind::Forza, setup, race_dry}).error().text,
+              "Unsupported game type: 8");
     EXPECT_TRUE(names_in(folder()).empty());
 }
 

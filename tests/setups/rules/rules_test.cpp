@@ -506,7 +506,8 @@ TEST(EachRule, is_worded_whole_in_every_language) {
         for (const SetupIssue& issue : issues) {
             kinds.insert(issue.kind);
             EXPECT_THAT(issue.description + issue.recommendation,
-                        testing::Not(HasPattern("[{}]|setup\\.[a-z]")));
+                        testing::Not(HasPattern("[{}]|setup\\.[a-z]")))
+                << "assets/texts/" << texts.language() << ".json";
         }
     };
     for (const auto& [language, catalog] : catalogs) {
@@ -514,7 +515,7 @@ TEST(EachRule, is_worded_whole_in_every_language) {
         texts.set_language(language);
         for (const database::SetupIssueKindRow& kind : database::setup_issue_kinds) {
             const std::string title = fmt::format("setup.issue.{}", kind.name);
-            EXPECT_NE(texts.translate(title), title);
+            EXPECT_NE(texts.translate(title), title) << "assets/texts/" << language << ".json";
         }
         for (const SessionKind session : {SessionKind::practice, SessionKind::race}) {
             for (const Case& each : cases()) word_all(texts, session, each.change);
@@ -529,8 +530,11 @@ TEST(EachRule, is_worded_whole_in_every_language) {
             });
         }
     }
-    EXPECT_EQ(kinds.size(), database::setup_issue_kinds.size() - 2)
-        << "a case above shows each kind, but for a corner's trait and bump stops, which no rule files";
+    using enum SetupIssueKind;
+    for (const database::SetupIssueKindRow& row : database::setup_issue_kinds)
+        if (row.kind != corner_balance_trait && row.kind != bump_stop_engaging_too_often) {  // by no rule
+            EXPECT_TRUE(kinds.contains(row.kind)) << "no case above shows " << row.name;
+        }
 }
 
 TEST(Filters, of_equal_bar_changes_the_first_of_the_best_kind_stays) {
