@@ -54,6 +54,11 @@ constexpr std::array<Overlay, settings::overlay_rows.size()> table{{
     {"weather_conditions", "Weather", viewers, {"weather_conditions"}, Needs::weather},
     {"pit_tracker", "Pit Tracker", viewers, {"pit_tracker"}},
 }};
+static_assert(std::ranges::all_of(settings::overlay_rows,
+                                  [](const settings::OverlayRow& row) {
+                                      return std::ranges::find(table, row.key, &Overlay::key) != table.end();
+                                  }),
+              "an overlay of settings::overlay_rows has no row here");
 
 }
 

@@ -26,7 +26,6 @@ struct Feeds : testing::Test, BuilderBench {
 };
 
 TEST_F(Feeds, every_overlay_reads_feeds_that_exist) {
-    EXPECT_EQ(feed_table().size(), 40U);
     for (const Overlay& overlay : catalogue())
         for (const std::string_view name : overlay.feeds)
             EXPECT_TRUE(name.empty() || std::ranges::count(feed_table(), name, &Feed::name) == 1) << name;

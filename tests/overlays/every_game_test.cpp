@@ -106,7 +106,8 @@ TEST_P(Overlays, show_what_the_game_can_tell) {
          {"coaching", "corner_score", "steering_smoothness", "damage_indicator", "camera_state",
           "broadcast_events", "setup_engineer", "recent_events", "race_events"})
         empty.erase(name);
-    EXPECT_EQ(fmt::to_string(fmt::join(empty, " ")), GetParam().stay_empty);
+    EXPECT_EQ(fmt::to_string(fmt::join(empty, " ")), GetParam().stay_empty)
+        << "These feeds have shown nothing on the whole drive.";
 }
 
 TEST_P(Overlays, show_a_stream_the_car_in_the_picture_too) {

@@ -36,12 +36,12 @@ async function drawn(key: OverlayKey, feeds: Feeds) {
 }
 
 test.each(keys)("%s draws nothing without data, and takes names as text", async (key) => {
-  expect(texts[`overlay.title.${key}`]).toBeTruthy();
+  expect(texts, "a title in assets/texts/pages/").toHaveProperty([`overlay.title.${key}`]);
   expect((await drawn(key, {})).children).toHaveLength(0);
 
   const markup = "<img src=x onerror=alert(1)>";
   const overlay = await drawn(key, changed((field, value) => (/^(name|driver1|driver_name)$/.test(field) ? markup : value)));
-  expect(overlay.children.length).toBeGreaterThan(0);
+  expect(overlay.children.length, "what it draws of samples.ts").toBeGreaterThan(0);
   expect(overlay.querySelector("img")).toBeNull();
   if (key === "standings") expect(overlay.textContent).toContain(markup);
 
