@@ -39,7 +39,8 @@ class Games(unittest.TestCase):
         cls.installed = under_wine.install_steam()
         for name, folder in ("Personal", DOCUMENTS), ("{4C5C32FF-BB9D-43B0-B5B4-2D72E54EAAA4}", SAVED_GAMES):
             windows_path = folder.replace("/", "\\")
-            under_wine.run("reg", "add", SHELL_FOLDERS, "/v", name, "/t", "REG_EXPAND_SZ", "/d", rf"%USERPROFILE%\{windows_path}", "/f")
+            under_wine.run("reg", "add", SHELL_FOLDERS, "/v", name, "/t", "REG_EXPAND_SZ", "/d",
+                           rf"%USERPROFILE%\{windows_path}", "/f")
             (under_wine.user_folder() / folder).mkdir(parents=True, exist_ok=True)
 
     def folder_of(self, place):
@@ -75,7 +76,8 @@ class Games(unittest.TestCase):
             (game / "Plugins").mkdir()
             (game / "Plugins" / LIBRARY).write_text("the driver's own")
             self.assertTrue(program.command("install_lmu_plugin")["success"])
-            self.assertEqual(json.loads((game / "UserData/player/CustomPluginVariables.JSON").read_text())[LIBRARY][" Enabled"], 1)
+            plugins = json.loads((game / "UserData/player/CustomPluginVariables.JSON").read_text())
+            self.assertEqual(plugins[LIBRARY][" Enabled"], 1)
 
 
 if __name__ == "__main__":
