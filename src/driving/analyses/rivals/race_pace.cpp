@@ -2,8 +2,10 @@
 
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/rivals.h"
 #include "driving/laps/lap_result.h"
 #include "driving/standings/rival_name.h"
+#include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
@@ -45,21 +47,16 @@ std::string name_of(const OpponentData& car, const Tick& tick) {
 
 }
 
-void RacePace::observe(const Tick& tick) {
-    if (!tick.race) return;
-    for (const OpponentData& car : tick.standings.opponents)
-        if (car.is_active) rivals_[car].follow(car, tick.now);
-}
-
-void RacePace::judge(const Tick& tick, Lines& lines) {
+void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
     if (lap.lap_number >= 2 && !lap.visited_pit_lane) own_.add(static_cast<float>(lap.lap_time));
     // He is at the line, where the last lap begins: that it is near is no reason to be silent.
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
         || tick.has_finished() || is_behind_safety_car(tick) || (has_spoken_ && !rest_.is_due(tick.now)))
         return;
-    Line line = threat(tick);
-    if (!line) line = attack(tick);
+    const Rivals& rivals = all.get<Rivals>();
+    Line line = threat(tick, rivals);
+    if (!line) line = attack(tick, rivals);
     if (!line && !has_spoken_ && !is_last_lap(tick)) line = trend(tick);
     if (!line) return;
     has_spoken_ = true;
@@ -67,13 +64,12 @@ void RacePace::judge(const Tick& tick, Lines& lines) {
     lines.add(std::move(*line));
 }
 
-std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& neighbour,
-                                               const Tick& tick) const {
+std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& neighbour, const Tick& tick,
+                                               const Rivals& rivals) const {
     constexpr float nearest_s = 1, farthest_s = 30, least_gain_s = 0.15F, longest_laps = 50;
     if (!neighbour || neighbour->gap < nearest_s || neighbour->gap >= farthest_s) return std::nullopt;
     const auto car = std::ranges::find(tick.standings.opponents, neighbour->id, &OpponentData::id);
-    const RecentLaps* laps = rivals_.find(neighbour->id);
-    const auto own = own_.pace(), other = laps ? laps->pace() : std::nullopt;
+    const auto own = own_.pace(), other = rivals.pace_of(neighbour->id);
     if (car == tick.standings.opponents.end() || !own || !other) return std::nullopt;
     const float gain = *own - *other, until = std::ceil(neighbour->gap / std::fabs(gain));
     const bool is_plausible = std::fabs(gain) <= std::max(0.25F * *own, 3.0F);
@@ -83,8 +79,8 @@ std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& n
     return Chase{&*car, neighbour->gap, gain, std::max(static_cast<std::int32_t>(until), 1)};
 }
 
-RacePace::Line RacePace::threat(const Tick& tick) const {
-    const auto threat = chase(tick.place.behind, tick);
+RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals) const {
+    const auto threat = chase(tick.place.behind, tick, rivals);
     if (!threat || threat->gain < 0) return std::nullopt;
     const float laps = threat->gap / threat->gain;
     const NamedValue pos{"pos", std::to_string(tick.place.position + 1)},
@@ -100,9 +96,9 @@ RacePace::Line RacePace::threat(const Tick& tick) const {
     return pace_line("racepace.threat_medium", {pos, rate, gap, name});
 }
 
-RacePace::Line RacePace::attack(const Tick& tick) const {
+RacePace::Line RacePace::attack(const Tick& tick, const Rivals& rivals) const {
     constexpr std::int32_t soon = 4;  // laps
-    const auto attack = chase(tick.place.ahead, tick);
+    const auto attack = chase(tick.place.ahead, tick, rivals);
     if (!attack || attack->gain > 0) return std::nullopt;
     const bool is_near = attack->laps < soon;
     return pace_line(is_near ? "racepace.attack_near" : "racepace.attack_far",

@@ -1,6 +1,5 @@
 #pragma once
 #include "driving/analyses/rivals/recent_laps.h"
-#include "driving/standings/by_car.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
@@ -10,23 +9,24 @@
 
 namespace driving {
 
+struct Rivals;
+
 // At the end of a lap, by the pace of the cars around: who will be there soon, and who can be caught. Once,
 // the driver hears how their pace goes.
 struct RacePace {
     static bool matters(const Tick& tick) { return tick.race; }
-    void observe(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
 
 private:
     struct Chase;
     using Line = std::optional<coaching::CoachingMessage>;
-    [[nodiscard]] std::optional<Chase> chase(const std::optional<Neighbour>& car, const Tick& tick) const;
-    [[nodiscard]] Line threat(const Tick& tick) const;
-    [[nodiscard]] Line attack(const Tick& tick) const;
+    [[nodiscard]] std::optional<Chase> chase(const std::optional<Neighbour>& car, const Tick& tick,
+                                             const Rivals& rivals) const;
+    [[nodiscard]] Line threat(const Tick& tick, const Rivals& rivals) const;
+    [[nodiscard]] Line attack(const Tick& tick, const Rivals& rivals) const;
     [[nodiscard]] Line trend(const Tick& tick) const;
 
     RecentLaps own_;
-    ByCar<RecentLaps> rivals_;
     bool has_spoken_ = false;
     Cooldown rest_{60};
 };

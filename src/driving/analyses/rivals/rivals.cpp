@@ -65,6 +65,11 @@ void Rivals::observe(const Tick& tick) {
     }
 }
 
+std::optional<float> Rivals::pace_of(std::int32_t car) const {
+    const Rival* rival = rivals_.find(car);
+    return rival ? rival->laps.pace() : std::nullopt;
+}
+
 void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick) {
     constexpr double shortest_service_s = 15;  // less is a drive through
     const bool in_pits = car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;

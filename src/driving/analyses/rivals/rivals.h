@@ -18,6 +18,9 @@ struct Rivals {
     void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
 
+    // s a lap, of the laps since its last stop
+    [[nodiscard]] std::optional<float> pace_of(std::int32_t car) const;
+
 private:
     struct Rival {
         RecentLaps laps;

@@ -3,6 +3,7 @@
 #include "driving/analyses/rivals/defending.h"
 #include "driving/analyses/rivals/gap_management.h"
 #include "driving/analyses/rivals/race_pace.h"
+#include "driving/analyses/rivals/rivals.h"
 #include "driving/analyses/rivals/track_position.h"
 #include "driving/tick_maker.h"
 
@@ -278,6 +279,7 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
         SCOPED_TRACE(now.heard);
         tick.laps_to_go = now.laps_to_go;
         RacePace pace;
+        analyses.get<Rivals>() = {};
         telemetry::OpponentData ahead{.id = 4, .name = "Ada Quick", .is_active = true}, behind = ahead;
         behind.id = 6;
         tick.place.ahead = Neighbour{4, now.ahead};
@@ -288,7 +290,7 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
             ahead.last_lap_time_ms = static_cast<std::int32_t>(now.ahead_lap * 1000) + lap;
             behind.last_lap_time_ms = static_cast<std::int32_t>(now.behind_lap * 1000) + lap;
             tick.standings.opponents = {ahead, behind};
-            pace.observe(tick);
+            analyses.get<Rivals>().observe(tick);
             if (lap == 1) continue;
             LapResult result{.driven = {.lap_time = 100, .lap_number = lap}};
             tick.lap = &result;
