@@ -88,7 +88,7 @@ with tempfile.TemporaryDirectory() as folder:
 
 queries = [f"INSERT INTO InstallUISequence (Action, Condition, Sequence) VALUES ('{name}', '{condition}', {place})"
            for name, condition, place in (("WelcomeDlg", "NOT Installed", 1230), ("ProgressDlg", "", 1280),
-                                          ("ExitDlg", "", -1), ("UserExitDlg", "", -2), ("FatalErrorDlg", "", -3))]
+                                          ("ExitDlg", "NOT REMOVE", -1), ("UserExitDlg", "", -2), ("FatalErrorDlg", "", -3))]
 queries += [f"INSERT INTO Property (Property, Value) VALUES ('{name}', '{value}')"
             for name, value in (("DefaultUIFont", "Body"), ("ErrorDialog", "ErrorDlg"), ("START", "1"))]
 start_and_forget = 34 + 192  # an .exe with a folder to start in; nobody waits for it
