@@ -1,5 +1,6 @@
 #include "driving/analyses/radio/position_strategy.h"
 
+#include "coaching/queue/says.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
@@ -131,8 +132,6 @@ std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
     const auto ahead = gap_phrase(now.ahead.value_or(0)), behind = gap_phrase(now.behind.value_or(0));
     const auto gap = now.position == 1 ? behind : ahead;
     if (!gap) return std::nullopt;  // side by side
-    const bool tells_laps = now.phase == Situation::Phase::closing && !now.knows_laps
-                            && advice->key != "position.podium_final_defend";
     return Remark({.key = std::string(advice->key),
                    .values = {{"pos", std::to_string(now.position)},
                               {"p1", std::to_string(now.position - 1)},
@@ -144,7 +143,7 @@ std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
                               {"hint", ""}},
                    .priority = advice->priority,
                    .category = "position_strategy"},
-                  tells_laps ? Radio::laps_told(now.laps) : WhenHeard());
+                  tells(advice->key, coaching::Fact::laps_to_go) ? Radio::laps_told(now.laps) : WhenHeard());
 }
 
 CoachingMessage announcement(const PlaceChange& change, const Tick& tick) {
