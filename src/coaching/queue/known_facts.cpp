@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
-#include <ranges>
 #include <span>
 
 namespace coaching {
@@ -93,9 +92,8 @@ const Told* teller(const FactRow& fact, const Told& line, Memory memory) {
         return told.key != line.key && share(told.says->tells, fact.fact)
                && !(fact.goes_on && topic(*told.says) == topic(*line.says));
     };
-    const auto newest_first = memory | std::views::reverse;
-    const auto found = std::ranges::find_if(newest_first, tells_it);
-    return found == newest_first.end() ? nullptr : &*found;
+    const auto found = std::find_if(memory.rbegin(), memory.rend(), tells_it);  // the newest
+    return found == memory.rend() ? nullptr : &*found;
 }
 
 bool is_known(const Told& line, Memory memory) {
