@@ -60,9 +60,11 @@ void DirtyAir::forget() {
 std::optional<DirtyAir::Call> DirtyAir::leave(const Tick& tick) {
     const auto since = std::exchange(since_, std::nullopt);
     if (!since || tick.now - *since <= 3) return std::nullopt;
-    const bool was_known = is_known_;
+    // Who has passed the car hears of his place, and sees the rest himself.
+    constexpr double just_passed_s = 3;
+    const bool is_known = is_known_ || (tick.race && tick.place_held_s < just_passed_s);
     forget();
-    if (was_known || !pause_.is_due(tick.now)) return std::nullopt;
+    if (is_known || !pause_.is_due(tick.now)) return std::nullopt;
     told_ = Severity::clear;
     return Call{"dirty.clear", Priority::low};
 }

@@ -2,8 +2,10 @@
 
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/radio/radio.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/standings/rival_name.h"
+#include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 #include "telemetry/race_clock.h"
 
@@ -89,12 +91,13 @@ void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick
     stops_.push_back({car.id, true, tick.now});
 }
 
-void Rivals::judge(const Tick& tick, Lines& lines) {
+void Rivals::judge(const Tick& tick, Lines& lines, Analyses& all) {
     constexpr double just_passed_s = 10;  // who has, or has been, hears nothing of the other's pace
     if (tick.in_pits || tick.frame.speed <= 5 || tick.has_finished() || !rest_.is_due(tick.now)
         || nears_last_lap_or_flag(tick))
         return;
-    const bool fights = may_fight(tick);  // who stops is news behind a safety car, too
+    // Who stops is news behind a safety car, too.
+    const bool fights = may_fight(tick) && !all.get<Radio>().place().is_about_to_hear(tick);
     Line line = stop_line(tick);
     if (!line && fights) line = train_line(tick);
     if (!line) line = must_stop_line(tick);

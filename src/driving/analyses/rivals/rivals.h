@@ -16,7 +16,7 @@ namespace driving {
 struct Rivals {
     static bool matters(const Tick& tick);
     void observe(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
 
     // s a lap, of the laps since its last stop
     [[nodiscard]] std::optional<float> pace_of(std::int32_t car) const;

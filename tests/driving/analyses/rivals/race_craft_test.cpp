@@ -107,6 +107,13 @@ TEST_F(CarAhead, who_follows_for_eight_laps_is_told_once) {
     EXPECT_EQ(heard, (Keys{"dirty.severe_straight", "dirty.severe_repeat", "dirty.severe_repeat"}));
 }
 
+TEST_F(CarAhead, who_has_passed_it_is_told_his_place_and_not_the_air) {
+    EXPECT_EQ(drive(0.7F, 50), (Keys{"dirty.severe_straight", "dirty.severe_repeat"}));
+    wait(45);
+    tick.place_held_s = 0;
+    EXPECT_EQ(drive(4.0F, 60), Keys{});
+}
+
 TEST_F(CarAhead, that_is_caught_again_is_no_news) {
     for (const auto& heard : {Keys{"dirty.severe_straight"}, Keys{}, Keys{}, Keys{"dirty.severe_straight"}}) {
         EXPECT_EQ(drive(0.7F, 40), heard);

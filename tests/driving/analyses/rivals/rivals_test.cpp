@@ -103,6 +103,23 @@ TEST_F(RaceRivals, a_train_ahead_is_told_once) {
     EXPECT_THAT(ask(rivals), IsEmpty());
 }
 
+TEST_F(RaceRivals, a_train_ahead_waits_for_the_place_that_the_driver_has_just_won) {
+    auto& radio = analyses.get<Radio>();
+    const auto train = [&] {
+        radio.observe(tick);
+        return ask(rivals);
+    };
+    EXPECT_THAT(train(), IsEmpty());
+    wait(30);
+    for (const std::int32_t id : {1, 2, 3}) car(id).gap_to_player_seconds = 6 - static_cast<float>(id);
+    car(4).race_position = 5;
+    tick.place.position = 4;
+    tick.place_held_s = 0;
+    EXPECT_THAT(train(), IsEmpty());
+    wait(10);
+    EXPECT_THAT(train(), ElementsAre("compintel.bunched_field"));
+}
+
 TEST(TrackPosition, depends_on_place_laps_and_tyres) {
     struct Case {
         std::int32_t position;
