@@ -140,6 +140,10 @@ void add_live_facts(SessionSummary& facts, const LiveFacts& live) {
     const telemetry::TelemetryData& frame = live.frame;
     facts.fuel = fuel_of(live);
     facts.tyres = summarize_tyre_status(live);
+    if (const driving::RacePlace& place = live.driving.place; frame.session.is_race() && place.position > 0)
+        facts.place = {.position = place.position,
+                       .ahead = place.ahead ? std::optional(place.ahead->gap) : std::nullopt,
+                       .behind = place.behind ? std::optional(place.behind->gap) : std::nullopt};
     facts.technique = technique(live.driving.figures);
     facts.top_corners = top_corners(live.driving.figures);
     facts.vehicle_dynamics = vehicle_dynamics(live);

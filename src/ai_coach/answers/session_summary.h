@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -39,6 +40,10 @@ struct SessionSummary {
         std::optional<std::array<float, 4>> temperatures, pressures, wear;
         std::string temperature_word, pressure_word, wear_note;
     };
+    struct Place {
+        std::int32_t position = 0;
+        std::optional<float> ahead, behind;  // to the cars around him
+    };
 
     std::string time_of_day;  // "03:05 PM"
     float minutes = 0;
@@ -53,6 +58,7 @@ struct SessionSummary {
     std::optional<Corner> corner;  // that was asked about
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
+    std::optional<Place> place;  // in a race
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;
     std::vector<std::string> recent_coaching;
     std::vector<float> live_values;  // speed, pedals, gear and the like, at the moment of the question

@@ -1,6 +1,7 @@
 #include "ai_coach/answers/spoken_answers.h"
 
 #include "ai_coach/answers/corner_answer.h"
+#include "ai_coach/questions/phrases.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/sentences.h"
@@ -108,6 +109,23 @@ std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const
                            {{"fl", say(fl)}, {"fr", say(fr)}, {"rl", say(rl)}, {"rr", say(rr)}});
 }
 
+}
+
+std::optional<std::string> answer_on_place(const VoiceCommand& question,
+                                           const std::optional<SessionSummary>& session, const Texts& texts) {
+    if (!session || !session->place || !asks_for_place(question.question_text())) return std::nullopt;
+    const auto& [position, to_ahead, to_behind] = *session->place;
+    const auto gap = [](std::optional<float> seconds) {
+        return seconds ? driving::round_gap_phrase(*seconds) : std::nullopt;
+    };
+    const auto ahead = gap(to_ahead), behind = gap(to_behind);
+    const NamedValue pos{"pos", std::to_string(position)}, trend{"trend", ""};
+    if (position == 1 && behind) return texts.translate("radio.gap_leader_behind", {{"gap", *behind}});
+    if (ahead && behind)
+        return texts.translate("radio.gap_battle", {pos, {"ahead", *ahead}, {"behind", *behind}, trend});
+    if (ahead) return texts.translate("radio.gap_ahead", {pos, {"gap", *ahead}, trend});
+    if (behind) return texts.translate("radio.gap_behind", {pos, {"gap", *behind}});
+    return texts.translate("radio.position_now", {pos, {"class", ""}});
 }
 
 std::optional<std::string> answer_from_facts(const VoiceCommand& question,

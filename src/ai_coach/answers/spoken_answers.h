@@ -11,4 +11,10 @@ namespace ai_coach {
                                                            const std::optional<SessionSummary>& session,
                                                            const Texts& texts);
 
+// His place and the gaps, for a free question about them that the language model has not answered. None: it
+// asks for something else, or nobody races.
+[[nodiscard]] std::optional<std::string> answer_on_place(const VoiceCommand& question,
+                                                         const std::optional<SessionSummary>& session,
+                                                         const Texts& texts);
+
 }

@@ -51,7 +51,8 @@ constexpr auto description(Of<Row>) {
 // In every list the first that fits wins.
 struct Table {
     Phrases question_words, question_parts, corner_words;
-    Phrases numbers;  // from one on
+    Phrases place_phrases;  // who asks for his place, or for the cars around him
+    Phrases numbers;        // from one on
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
     std::vector<Aid> aids;
@@ -61,8 +62,8 @@ struct Table {
 constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
-                  field<&T::corner_words>(), field<&T::numbers>(), field<&T::negations>(),
-                  field<&T::before_orders>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::corner_words>(), field<&T::place_phrases>(), field<&T::numbers>(),
+                  field<&T::negations>(), field<&T::before_orders>(), field<&T::aids>(), field<&T::steps>(),
                   field<&T::quick_questions>(), field<&T::keywords>());
 }
 
@@ -191,6 +192,13 @@ std::string normalize_for_matching(std::string_view text) {
     std::ranges::replace_if(
         folded, [&](char byte) { return ascii_marks.find(byte) != ascii_marks.npos; }, ' ');
     return with_single_blanks(folded);
+}
+
+bool asks_for_place(std::string_view question) {
+    const std::string padded = " " + normalize_for_matching(question) + " ";
+    return std::ranges::any_of(table().place_phrases, [&](const std::string& phrase) {
+        return contains(padded, " " + normalize_for_matching(phrase) + " ");
+    });
 }
 
 VoiceCommand match_voice_command(std::string_view text) {

@@ -27,6 +27,11 @@ const Texts texts{1,
                      {"voice.fuel_report_by_energy", {"{liters}, energy for {laps}"}},
                      {"voice.fuel_report_last_burn", {"{liters} at {burn}"}},
                      {"voice.tire_report", {"{fl} {fr} {rl} {rr}"}},
+                     {"radio.gap_battle", {"P{pos} {ahead} ahead{trend} {behind} behind"}},
+                     {"radio.gap_ahead", {"P{pos} {gap} ahead{trend}"}},
+                     {"radio.gap_behind", {"P{pos} {gap} behind"}},
+                     {"radio.gap_leader_behind", {"leads by {gap}"}},
+                     {"radio.position_now", {"P{pos}{class}"}},
                      {"corner.turn_n", {"T{n}"}},
                      {"voice.no_corner_data", {"no {corner}"}},
                      {"entry.significant_brake_harder", {"harder {val}"}},
@@ -103,6 +108,24 @@ TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {
                                                             {125, 85, 141}}}),
                   expected);
     EXPECT_EQ(answer(corner, {}), "no T7");
+}
+
+TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {
+    const auto asked = [](const char* words, const std::optional<Summary::Place>& place) {
+        return answer_on_place({.kind = free_form, .words = words}, Summary{.place = place}, texts);
+    };
+    const std::pair<Summary::Place, const char*> cases[] = {
+        {{5, 1.24F, 12.6F}, "P5 1.2 ahead 13 behind"},
+        {{5, 1.24F}, "P5 1.2 ahead"},
+        {{5, {}, 2}, "P5 2.0 behind"},
+        {{1, {}, 2}, "leads by 2.0"},
+        {{5}, "P5"},
+    };
+    for (const auto& [place, expected] : cases)
+        EXPECT_EQ(asked("what's the gap to the car ahead?", place), expected);
+    EXPECT_EQ(asked("wie ist mein abstand", Summary::Place{5}), "P5");
+    EXPECT_EQ(asked("what is my gap to the car ahead and behind", {}), std::nullopt) << "nobody races";
+    EXPECT_EQ(asked("how do i warm the brakes", Summary::Place{5}), std::nullopt);
 }
 
 }
