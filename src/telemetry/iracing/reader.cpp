@@ -46,6 +46,11 @@ public:
 
 private:
     tl::expected<Header, TelemetryError> read_header();
+    struct Published {
+        Header header;
+        std::vector<std::byte> row;
+    };
+    tl::expected<Published, TelemetryError> read_newest();
     Outcome check_alive();
     Outcome read_variables(const Header& header);
     void follow_session_text(const Header& header);
@@ -99,6 +104,20 @@ std::optional<std::vector<std::byte>> Reader::copy(std::size_t from, std::size_t
     std::vector<std::byte> bytes(size);
     if (!block_.copy(bytes, from)) return std::nullopt;
     return bytes;
+}
+
+// The game writes its rows in turn. Behind two more of them it may be writing this one again.
+tl::expected<Reader::Published, TelemetryError> Reader::read_newest() {
+    constexpr int most_attempts = 3;
+    for (int attempt = 1;; ++attempt) {
+        auto header = read_header();
+        if (!header) return tl::unexpected(std::move(header).error());
+        auto row = copy(static_cast<std::size_t>(header->newest.offset), header->row_length);
+        const auto now = read_header();
+        if (!row || !now) return failed(Kind::GameNotRunning);
+        if (now->newest.tick - header->newest.tick <= 1 || attempt == most_attempts)
+            return Published{*header, *std::move(row)};
+    }
 }
 
 Outcome Reader::connect() {
@@ -185,17 +204,16 @@ void Reader::follow_session_text(const Header& header) {
 tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!memory_.is_connected) return failed(Kind::GameNotRunning);
     const Instant now = clock_.now();
-    auto header = read_header();
-    if (!header) return tl::unexpected(std::move(header).error());
-    if (!header->is_connected) return failed(Kind::GameNotRunning);
-    const bool changed = std::exchange(memory_.last_tick, header->newest.tick) != header->newest.tick;
+    const auto published = read_newest();
+    if (!published) return tl::unexpected(published.error());
+    const auto& [header, values] = *published;
+    if (!header.is_connected) return failed(Kind::GameNotRunning);
+    const bool changed = std::exchange(memory_.last_tick, header.newest.tick) != header.newest.tick;
     if (memory_.stale_timer.check(changed, now, std::chrono::seconds(10)))
         return failed(Kind::ConnectionStale);
-    follow_session_text(*header);
-    const auto values = copy(static_cast<std::size_t>(header->newest.offset), header->row_length);
-    if (!values) return failed(Kind::GameNotRunning);
+    follow_session_text(header);
 
-    const Row row(memory_.variables, *values);
+    const Row row(memory_.variables, values);
     follow_session(row);
     const SessionText* text = memory_.text ? &*memory_.text : nullptr;
     const SessionEntry* entry = text ? text->session(memory_.session.number) : nullptr;
