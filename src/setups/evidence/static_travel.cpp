@@ -1,5 +1,7 @@
 #include "setups/evidence/static_travel.h"
 
+#include "setups/garages/garage.h"
+
 namespace setups::evidence {
 
 void StaticTravel::see(const Moment& moment) {
@@ -10,7 +12,7 @@ void StaticTravel::see(const Moment& moment) {
     const bool is_at_rest = moment.in_pits()
                                 ? frame.speed > 2
                                 : frame.session.is_race() && frame.speed < 2 && frame.lap_number < 2
-                                      && moment.game != names::GameKind::ACEvo;
+                                      && garage_or_none(moment.game).stands_at_rest;
     if (!is_at_rest || !(std::fabs(frame.g_lat) < 0.4F && std::fabs(frame.g_lon) < 0.4F)
         || !std::ranges::all_of(frame.suspension_travel,
                                 [](float mm) { return mm > 0 && std::isfinite(mm); }))

@@ -107,6 +107,7 @@ constinit const Garage garage{
                       const LmuCar&) { take_window(targets, *limits_of(car, nullptr)); },
     .knows_ranges = true,
     .changes_baseline = true,
+    .stands_at_rest = false,
     .preload = {.step = 10, .most = 20, .band = 20},  // it counts Nm
     .snapshots_hold_since = 1'786'555'318,
 };
