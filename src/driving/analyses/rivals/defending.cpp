@@ -79,7 +79,6 @@ void Defending::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (!call && critical_ >= long_enough && !std::exchange(has_reminded_, true))
         call = Call{told_gap_ > 0 ? "def.critical_reminder" : "def.mode_critical", Priority::high};
     if (!call) return;
-    told_gap_ = behind->gap;
     pause_.start(tick.now);
     lines.add({.key = std::string(call->key),
                .values = {{"p", std::to_string(tick.place.position + 1)},
@@ -87,7 +86,8 @@ void Defending::judge(const Tick& tick, Lines& lines, Analyses& all) {
                           {"geo", ""},
                           {"cost", ""}},
                .priority = call->priority,
-               .category = "race_craft"});
+               .category = "race_craft"},
+              [gap = behind->gap](Defending& self) { self.told_gap_ = gap; });
 }
 
 }

@@ -15,7 +15,7 @@ struct CarBehind : testing::Test, InARace {
         wait(seconds);
         tick.place = {.position = 5, .field = 20};
         if (gap) tick.place.behind = Neighbour{7, *gap};
-        return Defending::matters(tick) ? ask(analysis) : Keys{};
+        return Defending::matters(tick) ? hear(analysis) : Keys{};
     }
 };
 
@@ -40,6 +40,15 @@ TEST_F(CarBehind, drops_back_from_what_was_told) {
     EXPECT_EQ(drive(1.9F), Keys{"def.mode_awareness"});
     EXPECT_EQ(drive(1.4F, 10), Keys{});
     EXPECT_EQ(drive(1.6F, 45), Keys{}) << "that is nearer than before";
+}
+
+TEST_F(CarBehind, is_not_still_there_for_who_has_not_heard_of_it) {
+    drive(3);
+    tick.place.behind = Neighbour{7, 0.5F};
+    EXPECT_EQ(ask(analysis), Keys{"def.trans_critical"}) << "the queue has no room for it";
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(ask(analysis), Keys{});
+    wait(45);
+    EXPECT_EQ(ask(analysis), Keys{"def.mode_critical"});
 }
 
 TEST_F(CarBehind, how_near_it_is) {
