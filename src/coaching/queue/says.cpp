@@ -20,6 +20,7 @@ constexpr std::array rows{
     Says{"gap.ahead_*", car_ahead, duel, 30},  // whether it comes or goes changes sooner
     Says{"gap.leader_closing", car_ahead, duel, 30},
     Says{"gapmgmt.close_push", car_ahead, attack},
+    Says{"gapmgmt.close_need_faster", more, attack},
     Says{"gapmgmt.close_*", car_ahead, attack, 30},
     Says{"position.podium_mid_attack", car_ahead, attack, 30},
     Says{"position.points_mid_attack", car_ahead, attack, 30},
@@ -43,10 +44,12 @@ constexpr std::array rows{
     Says{"def.trans_ease", car_behind | more, duel},
     Says{"def.*", car_behind, duel, 30},
     Says{"gapmgmt.build_stable", car_behind, duel},
+    Says{"gapmgmt.build_need_faster", more, duel},
     Says{"gapmgmt.build_*", car_behind | more, duel},
     Says{"position.leader_early_pressure", car_behind | more, duel},
     Says{"position.leader_mid_pressure", car_behind | more, duel},
     Says{"position.leader_final_pressure", car_behind | laps_to_go | more, duel},
+    Says{"racepace.threat_critical", more, duel},
     Says{"racepace.threat_*", car_behind | more, duel},
     // His place, and how to keep it
     Says{"position.podium_final_defend", car_behind | more, duel | defend},

@@ -93,6 +93,24 @@ TEST(KnownFacts, several_lines_tell_what_one_would) {
     EXPECT_EQ(known_for_s(both, {line("gap.ahead_closing"), line("gap.behind_closing")}), 120);
 }
 
+// Without its figure, a car that has come nearer is no news.
+TEST(KnownFacts, a_text_names_the_figure_of_what_it_tells) {
+    const std::set<std::string_view> need_none{"pitwin.open", "position.took_lead"};
+    const TextCatalogs texts = built_in_texts();
+    for (const auto& [key, wordings] : texts.at(std::string(Texts::english))) {
+        if (!what_it_says(key) || need_none.contains(key)) continue;
+        for (const std::string& wording : wordings) {
+            NamedValues values;
+            for (std::size_t at = 0; (at = wording.find('{', at)) != wording.npos; ++at)
+                values.push_back({wording.substr(at + 1, wording.find('}', at) - at - 1), "1"});
+            const Told told(line(key, values), 0);
+            for (std::size_t i = 0; i < facts_with_figure; ++i)
+                EXPECT_TRUE(told.figures[i] || !tells(key, static_cast<Fact>(1U << i)))
+                    << key << ": " << wording;
+        }
+    }
+}
+
 // A row for a text that nobody has
 TEST(KnownFacts, each_row_is_about_a_text) {
     const TextCatalogs texts = built_in_texts();
