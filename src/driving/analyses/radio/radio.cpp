@@ -172,7 +172,7 @@ Radio::Line Radio::gap_call(const Tick& tick) {
     if (crossed_at_ || tick.frame.lap_number <= gap_lap_ + laps_between) return std::nullopt;
     Line call = gaps(tick);
     if (!call) return std::nullopt;
-    gap_lap_ = tick.frame.lap_number;
+    call->then = [lap = tick.frame.lap_number](Radio& self) { self.gap_lap_ = lap; };
     pause_.start(tick.now);
     return call;
 }

@@ -3,6 +3,8 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/radio/radio.h"
+#include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
 #include <string_view>
@@ -37,8 +39,9 @@ bool GapAnalysis::is_on(const Tick& tick) {
     return may_fight(tick) && (wants_changes(tick) || wants_more(tick));
 }
 
-void GapAnalysis::judge(const Tick& tick, Lines& lines) {
+void GapAnalysis::judge(const Tick& tick, Lines& lines, Analyses& all) {
     follow(tick);
+    if (all.get<Radio>().place().is_about_to_hear(tick)) return;
     const auto unless_told = [&](const Call* call, const Neighbour& car, const std::optional<Told>& told) {
         return call && told && !is_news(*call, car, *told, tick.now) ? nullptr : call;
     };

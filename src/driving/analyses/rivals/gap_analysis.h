@@ -12,7 +12,7 @@ namespace driving {
 // Who comes nearer, from behind or from the front, and whether the leader can be caught.
 struct GapAnalysis {
     static bool is_on(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
 
 private:
     struct Call;

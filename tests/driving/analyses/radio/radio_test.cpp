@@ -210,6 +210,14 @@ TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {
     EXPECT_THAT(drive_at(5, 60), IsEmpty());
 }
 
+TEST_F(RaceRadio, gaps_that_the_queue_has_no_room_for_are_told_a_little_later) {
+    frame.lap_number = 6;
+    ask(radio);
+    wait(2);  // behind the line
+    EXPECT_THAT(ask(radio), ElementsAre("radio.gap_battle"));
+    EXPECT_THAT(drive_at(5, 60), ElementsAre("radio.gap_battle"));
+}
+
 TEST_F(RaceRadio, the_final_lap_is_told_once_though_its_number_comes_late) {
     frame.session.total_race_laps.reset();
     tick.is_time_up = true;

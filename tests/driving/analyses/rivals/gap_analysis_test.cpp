@@ -1,5 +1,6 @@
 #include "driving/analyses/rivals/gap_analysis.h"
 
+#include "driving/analyses/radio/radio.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -43,6 +44,20 @@ TEST_F(GapCalls, go_on_to_the_drivers_own_flag) {
     EXPECT_TRUE(GapAnalysis::is_on(tick));
     frame.signs.has_finished = true;
     EXPECT_FALSE(GapAnalysis::is_on(tick));
+}
+
+TEST_F(GapCalls, come_after_the_place_that_the_driver_has_just_won) {
+    config.levels["5"].enabled = true;
+    frame.lap_number = 7;
+    tick.place.behind = Neighbour{.id = 7, .gap = 0.1F};
+    auto& radio = analyses.get<Radio>();
+    radio.observe(tick);
+    tick.place.position = 4;
+    tick.place_held_s = 0;
+    radio.observe(tick);
+    EXPECT_TRUE(ask(analysis).empty());
+    wait(10);
+    EXPECT_EQ(ask(analysis), std::vector<std::string>{"gap.behind_very_close"});
 }
 
 TEST_F(GapCalls, that_the_same_car_is_still_there_is_no_news) {
