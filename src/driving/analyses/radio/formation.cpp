@@ -30,8 +30,7 @@ CoachingMessage line(std::string key, Priority priority, NamedValues values,
             .values = std::move(values),
             .priority = priority,
             .expiry_s = 8,
-            .trigger = trigger,
-            .category = "level6_formation_restart"};
+            .trigger = trigger};
 }
 
 NamedValue degrees(float temperature) { return {"temp", fmt::format("{:.0f}", temperature)}; }

@@ -141,8 +141,7 @@ std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
                               {"ahead", ahead.value_or("")},
                               {"behind", behind.value_or("0.1")},
                               {"hint", ""}},
-                   .priority = advice->priority,
-                   .category = "position_strategy"},
+                   .priority = advice->priority},
                   tells(advice->key, coaching::Fact::laps_to_go) ? Radio::laps_told(now.laps) : WhenHeard());
 }
 
@@ -154,7 +153,7 @@ CoachingMessage announcement(const PlaceChange& change, const Tick& tick) {
                        {"lost", std::to_string(to - from)}},
             .priority = to < 4 ? Priority::high : Priority::medium,
             .trigger = coaching::Trigger::position_change,
-            .category = wants_changes(tick) ? "race_awareness:position" : "position_strategy"};
+            .category = wants_changes(tick) ? "race_awareness:position" : ""};
 }
 
 }

@@ -49,8 +49,7 @@ void RaceBriefing::judge(const Tick& tick, Lines& lines, Analyses& all) {
     lines.add({.key = "radio.briefing",
                .values = {{"body", fmt::format("{}.", fmt::join(known, ". "))}},
                .priority = coaching::Priority::critical,
-               .expiry_s = 20,
-               .category = "level6_comms"},
+               .expiry_s = 20},
               Radio::place_told(tick.place.position));
 }
 

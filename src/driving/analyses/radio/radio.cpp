@@ -25,8 +25,7 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
             .values = std::move(values),
             .priority = Priority::low,
             .expiry_s = 6,
-            .trigger = Trigger::radio_gap,
-            .category = "level6_comms"};
+            .trigger = Trigger::radio_gap};
 }
 
 std::string_view key_of(const PlaceChange& news, bool is_late) {
@@ -134,7 +133,6 @@ Radio::Line Radio::place_call(const Tick& tick) {
          .priority = Priority::high,
          .expiry_s = 6,
          .trigger = Trigger::radio_position,
-         .category = "level6_comms",
          .fingerprint = coaching::fingerprint(fmt::format("{}:{}", key, news->to))},
         place_told(news->to));
 }
@@ -150,8 +148,7 @@ Radio::Line Radio::pit_wall_call(const Tick& tick) {
     const CoachingMessage call{.key = next->key,
                                .values = next->values,
                                .priority = next->priority,
-                               .expiry_s = is_free ? 7.0 : 8.0,
-                               .category = "level6_comms"};
+                               .expiry_s = is_free ? 7.0 : 8.0};
     return Remark(call, [call](Radio& self, const Heard& heard) {
         self.told_call_ = call;
         self.pause_.start(heard.at);

@@ -48,11 +48,7 @@ std::optional<FasterCar> faster_car(const Tick& tick) {
 }
 
 CoachingMessage blue_line(std::string key, NamedValues values, Priority priority) {
-    return {.key = std::move(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = 8,
-            .category = "level6_blue_flag"};
+    return {.key = std::move(key), .values = std::move(values), .priority = priority, .expiry_s = 8};
 }
 
 CoachingMessage shown_line(const std::optional<FasterCar>& car) {

@@ -85,8 +85,7 @@ void Defending::judge(const Tick& tick, Lines& lines, Analyses& all) {
                           {"gap", *words},
                           {"geo", ""},
                           {"cost", ""}},
-               .priority = call->priority,
-               .category = "race_craft"},
+               .priority = call->priority},
               [gap = behind->gap](Defending& self) { self.told_gap_ = gap; });
 }
 

@@ -46,8 +46,7 @@ void DirtyAir::judge(const Tick& tick, Lines& lines) {
     pause_.start(tick.now);
     lines.add({.key = std::string(call->key),
                .values = {{"gap", gap_phrase(gap).value_or("")}, {"dist", metres_behind(tick, gap)}},
-               .priority = call->priority,
-               .category = "dirty_air"});
+               .priority = call->priority});
 }
 
 void DirtyAir::forget() {

@@ -28,11 +28,7 @@ std::string tenths(float seconds) { return fmt::format("{:.1f}", std::max(second
 std::string lap_phrase(float seconds) { return lap_time_phrase(std::lround(seconds * 1000)); }
 
 CoachingMessage mode_message(std::string_view key, NamedValues values, Priority priority = Priority::medium) {
-    return {.key = std::string(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = 6,
-            .category = "level6_gap_management"};
+    return {.key = std::string(key), .values = std::move(values), .priority = priority, .expiry_s = 6};
 }
 
 // Percent, of the four tyres together

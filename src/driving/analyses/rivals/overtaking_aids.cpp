@@ -35,12 +35,12 @@ void OvertakingAids::judge(const Tick& tick, Lines& lines) {
     const Battle battle = battle_of(tick);
     const auto tell = [&](std::string_view key, Cooldown& rest, Priority priority, NamedValues values = {}) {
         rest.start(tick.now);
-        lines.add({.key = std::string(key),
-                   .values = std::move(values),
-                   .priority = priority,
-                   .expiry_s = 10,
-                   .trigger = key == "drs.ers_low" ? coaching::Trigger::save_energy : coaching::Trigger::none,
-                   .category = "level6_drs_p2p"});
+        lines.add(
+            {.key = std::string(key),
+             .values = std::move(values),
+             .priority = priority,
+             .expiry_s = 10,
+             .trigger = key == "drs.ers_low" ? coaching::Trigger::save_energy : coaching::Trigger::none});
     };
     if (const auto key = about_drs(tick, battle); !key.empty()) return tell(key, drs_line_, Priority::high);
     if (const auto key = about_battery(tick, battle); !key.empty())

@@ -30,11 +30,7 @@ struct RacePace::Chase {
 namespace {
 
 CoachingMessage pace_line(std::string_view key, NamedValues values, Priority priority = Priority::low) {
-    return {.key = std::string(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = 7,
-            .category = "level6_race_pace"};
+    return {.key = std::string(key), .values = std::move(values), .priority = priority, .expiry_s = 7};
 }
 
 std::string hundredths(float seconds) { return fmt::format("{:.2f}", seconds); }

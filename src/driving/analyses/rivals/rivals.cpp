@@ -24,11 +24,7 @@ using telemetry::OpponentData;
 namespace {
 
 CoachingMessage rival_line(std::string_view key, NamedValues values, Priority priority = Priority::low) {
-    return {.key = std::string(key),
-            .values = std::move(values),
-            .priority = priority,
-            .expiry_s = 8,
-            .category = "level6_competitor_intel"};
+    return {.key = std::string(key), .values = std::move(values), .priority = priority, .expiry_s = 8};
 }
 
 // Places behind the driver; negative: ahead

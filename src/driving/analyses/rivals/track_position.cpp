@@ -95,8 +95,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                           {"word", now.laps == 1 ? "lap" : "laps"},
                           {"gap", gap.value_or("")}},
                .priority = priority,
-               .expiry_s = 8,
-               .category = "level6_track_position"},
+               .expiry_s = 8},
               tells(key, Fact::laps_to_go) ? Radio::laps_told(now.laps) : WhenHeard());
 }
 

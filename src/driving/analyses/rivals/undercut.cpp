@@ -22,10 +22,7 @@ namespace {
 constexpr float usual_pit_loss_s = 25;
 
 CoachingMessage line(std::string_view what, Priority priority, NamedValues values) {
-    return {.key = fmt::format("undercut.{}", what),
-            .values = std::move(values),
-            .priority = priority,
-            .category = "level6_undercut_overcut"};
+    return {.key = fmt::format("undercut.{}", what), .values = std::move(values), .priority = priority};
 }
 
 NamedValue whole(std::string name, float value) { return {std::move(name), fmt::format("{:.0f}", value)}; }
