@@ -115,7 +115,7 @@ constexpr std::array rows{
     Says{"tire.all_cold", tires_cold},
     Says{"tire.cold_single", tires_cold},
     Says{"tiresave.push", may_push},
-    Says{"pressure.loss_high", more, come_in},
+    Says{"pressure.loss_high", more, come_in | change_tires},
     // The weather
     Says{"compound.mismatch_wet", slicks_in_wet | wet, change_tires},
     Says{"compound.mismatch_dry", wets_in_dry | drying | cleaner, change_tires},

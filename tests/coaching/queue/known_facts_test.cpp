@@ -52,7 +52,7 @@ TEST(KnownFacts, what_another_line_has_told_is_no_news_for_a_while) {
         {"recovery.impact_first", "mental.flow", 120},
         {"racepace.trend_declining", "mental.flow", 120},
         {"pitwin.critical", "fuel.impossible_now", 120},
-        {"pressure.loss_high", "gapmgmt.close_push", 90},
+        {"pressure.loss_high", "gapmgmt.close_push", 150},
         {"compound.mismatch_wet", "trackpos.worth_podium", 150},
         // News
         {"pressure.loss_high", "radio.position_lost", 0},

@@ -65,11 +65,13 @@ std::optional<TyrePressure::Found> TyrePressure::about_leak(const Tick& tick) co
     constexpr float leaking = 1, fast = 2;  // psi in a lap
     for (std::size_t i = 0; i < wheels; ++i) {
         const float lost = leak(history_.ago(tick.pace.value_or(120)), history_.ago(0), i);
+        const bool is_fast = lost >= fast;
         if (lost > leaking)  // one step of a gauge that shows whole psi is none
-            return Found{fmt::format("loss_{}", i),
-                         {.key = lost >= fast ? "pressure.loss_high" : "pressure.loss_other",
+            return Found{fmt::format("{}_{}", is_fast ? "puncture" : "loss", i),
+                         {.key = is_fast ? "pressure.loss_high" : "pressure.loss_other",
                           .values = {{"pos", wheel_phrase(tick.texts, i)}},
-                          .priority = lost >= fast ? Priority::high : Priority::medium}};
+                          .priority = is_fast ? Priority::high : Priority::medium},
+                         is_fast};
     }
     return std::nullopt;
 }
@@ -108,15 +110,20 @@ std::optional<TyrePressure::Found> TyrePressure::about_level(const Tick& tick) c
 }
 
 void TyrePressure::tell(const Tick& tick, Found found, Lines& lines) {
-    constexpr double same_again = 900;  // s
-    Cooldown& told = told_.try_emplace(found.what, Cooldown{same_again}).first->second;
-    if (!line_.is_due(tick.now) || !told.is_due(tick.now)) return;
-    line_.start(tick.now);
-    told.start(tick.now);
+    const bool may_speak = found.is_urgent || line_.is_due(tick.now);
+    if (!may_speak || !told(found.what).is_due(tick.now) || !offer_.start_if_due(tick.now)) return;
     CoachingMessage& line = found.line;
     line.expiry_s = 10;
     line.reason = tick.texts.translate("reason.pressure.reduces_grip");
-    lines.add(std::move(line));
+    lines.add(std::move(line), [what = std::move(found.what)](TyrePressure& self, const Heard& heard) {
+        self.line_.start(heard.at);
+        self.told(what).start(heard.at);
+    });
+}
+
+Cooldown& TyrePressure::told(const std::string& what) {
+    constexpr double same_again = 900;  // s
+    return told_.try_emplace(what, Cooldown{same_again}).first->second;
 }
 
 void TyrePressure::publish(const Tick& /*tick*/, DrivingSnapshot& snapshot) const {

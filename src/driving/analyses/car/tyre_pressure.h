@@ -23,16 +23,18 @@ private:
     struct Found {
         std::string what;
         coaching::CoachingMessage line;
+        bool is_urgent = false;
     };
     [[nodiscard]] std::optional<Found> about_leak(const Tick& tick) const;
     [[nodiscard]] std::optional<Found> about_level(const Tick& tick) const;
     void tell(const Tick& tick, Found found, Lines& lines);
+    [[nodiscard]] Cooldown& told(const std::string& what);
 
     WheelHistory history_;  // psi, since the last stop
     std::optional<PressureWindow> window_;
     bool has_news_ = false;
     bool wet_ = false;
-    Cooldown line_{300};
+    Cooldown line_{300}, offer_{15};        // until the queue has room for it
     std::map<std::string, Cooldown> told_;  // by what was found
 };
 

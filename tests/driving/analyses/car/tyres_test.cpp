@@ -111,7 +111,7 @@ struct CarLines : testing::Test, TickMaker {
         Keys all;
         for (int i = 0; i < count; ++i) {
             wait(10);
-            for (const std::string& key : ask(analysis)) all.push_back(key);
+            for (const std::string& key : hear(analysis)) all.push_back(key);
         }
         return all;
     }
@@ -158,6 +158,20 @@ TEST_F(CarLines, a_tyre_loses_air) {
     frame.tyre_pressure = telemetry::Wheels{27, 27, 23.5F, 27};
     EXPECT_EQ(corners(analysis, 1), Keys{"pressure.loss_high"});
     EXPECT_EQ(text(), "Rear left tire is losing pressure fast! Come in.");
+}
+
+TEST_F(CarLines, a_puncture_is_told_whatever_he_has_heard_of_the_tyre) {
+    TyrePressure analysis;
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 27, 27};
+    corners(analysis, 10);
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 25.5F, 27};
+    EXPECT_EQ(corners(analysis, 2), Keys{"pressure.loss_other"});
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 20, 27};
+    wait(15);
+    EXPECT_EQ(ask(analysis), Keys{"pressure.loss_high"}) << "the queue has no room for it";
+    wait(15);
+    EXPECT_EQ(hear(analysis), Keys{"pressure.loss_high"});
+    EXPECT_EQ(corners(analysis, 5), Keys{});
 }
 
 TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {
