@@ -56,7 +56,9 @@ constexpr std::array facts{
     FactRow{more, 0},
 };
 static_assert(std::ranges::all_of(facts, [](const FactRow& row) {
-    return row.fact == static_cast<Fact>(1U << (&row - facts.data()));
+    const auto place = static_cast<std::size_t>(&row - facts.data());
+    return row.fact == static_cast<Fact>(1U << place)
+           && row.names.front().empty() == (place >= facts_with_figure);
 }));
 
 // Who has heard the one is not told the other for a while.

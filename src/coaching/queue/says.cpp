@@ -12,7 +12,7 @@ using enum Stance;
 
 // A line needs a row when others may tell the same, or when it asks the driver for something that they may
 // contradict. Its figures are found by their names in the text: known_facts.cpp lists them. The first row
-// that fits is the line's.
+// that fits is the line's; one with a '*' takes lines that are new, too.
 constexpr std::array rows{
     // The car ahead
     Says{"gap.ahead_very_close", car_ahead, duel},

@@ -51,7 +51,7 @@ struct Situation {
 
 Situation::Situation(const Tick& tick, const Radio& radio)
     : position(tick.place.position),
-      can_attack(may_attack(tick) && stance_of(tick) == Stance::attack),
+      can_attack(may_attack(tick) && aim_of(tick) == Aim::attack),
       is_chased(has_chaser(tick)),
       has_to_stop(driving::has_to_stop(tick)) {
     constexpr float last_laps = 3;

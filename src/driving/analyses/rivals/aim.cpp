@@ -31,24 +31,24 @@ bool has_to_stop(const Tick& tick) {
 }
 
 // The last place with points and the first one without are worth the most.
-Stance stance_of(const Tick& tick) {
+Aim aim_of(const Tick& tick) {
     constexpr float fit = 0.8F, under_attack_s = 0.5F;
     constexpr std::int32_t many_laps = 100;  // nobody knows how many are left, or what they are worth
     const float tyres = tyre_fitness(tick);
-    if (tyres < spent_tyres) return Stance::protect;
+    if (tyres < spent_tyres) return Aim::protect;
     const std::int32_t laps =
         tick.laps_to_go && !has_to_stop(tick) ? whole_laps(*tick.laps_to_go) : many_laps;
     const std::int32_t position = tick.place.position;
     const bool has_points = position <= last_place_with_points;
     const bool is_next_to_points = position == last_place_with_points + 1;
     if (laps < 4) {
-        if (may_attack(tick) || is_next_to_points) return Stance::attack;
+        if (may_attack(tick) || is_next_to_points) return Aim::attack;
         const auto& behind = tick.place.behind;
-        return !has_points || (behind && behind->gap < under_attack_s) ? Stance::careful : Stance::protect;
+        return !has_points || (behind && behind->gap < under_attack_s) ? Aim::careful : Aim::protect;
     }
-    if (laps < 6) return has_points && !may_attack(tick) ? Stance::careful : Stance::attack;
-    if (position == last_place_with_points || is_next_to_points) return Stance::attack;
-    return tyres <= fit ? Stance::careful : Stance::attack;
+    if (laps < 6) return has_points && !may_attack(tick) ? Aim::careful : Aim::attack;
+    if (position == last_place_with_points || is_next_to_points) return Aim::attack;
+    return tyres <= fit ? Aim::careful : Aim::attack;
 }
 
 bool has_chaser(const Tick& tick) {

@@ -18,8 +18,8 @@ inline constexpr float spent_tyres = 0.6F;
 
 // Whether the place ahead is worth a risk, or the one held is to be kept: by what either counts, the laps
 // that are left, and the tyres. Whoever advises him on his place asks here: one engineer has one opinion.
-enum class Stance : std::uint8_t { attack, careful, protect };
-[[nodiscard]] Stance stance_of(const Tick& tick);
+enum class Aim : std::uint8_t { attack, careful, protect };
+[[nodiscard]] Aim aim_of(const Tick& tick);
 inline constexpr std::int32_t last_place_with_points = 10;
 
 // Somebody behind who could take his place in the last laps: without one, there is nothing to hold.

@@ -59,31 +59,30 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (!now.ahead && !now.behind) return;  // nobody to fight
     if (now.laps <= 1) return;              // the radio tells the last one
     constexpr float in_sight_s = 5;
-    const Stance stance = stance_of(tick);
+    const Aim aim = aim_of(tick);
     const bool tyres_are_done = now.tyres < spent_tyres;
-    const std::string_view opinion = key_for(stance, now);
+    const std::string_view opinion = key_for(aim, now);
     Radio& radio = all.get<Radio>();
-    const bool has_to_hold = stance == Stance::protect && !tyres_are_done;
+    const bool has_to_hold = aim == Aim::protect && !tyres_are_done;
     const bool has_nothing_to_lose =
         tick.place.position == tick.place.field || (has_to_hold && !has_chaser(tick));
     const bool is_pointless =
-        stance == Stance::attack ? !(now.ahead && *now.ahead < in_sight_s) : has_nothing_to_lose;
+        aim == Aim::attack ? !(now.ahead && *now.ahead < in_sight_s) : has_nothing_to_lose;
     const bool has_to_wait =
         is_pointless || (tells(opinion, Fact::laps_to_go) && !radio.are_laps_news(now.laps));
     std::string_view key;
     Priority priority = Priority::medium;
-    if (stance != last_ && !has_to_wait
-        && stances_[static_cast<std::size_t>(stance)].start_if_due(tick.now)) {
+    if (aim != last_ && !has_to_wait && aims_[static_cast<std::size_t>(aim)].start_if_due(tick.now)) {
         key = opinion;
-        if (stance == Stance::careful) priority = Priority::low;
+        if (aim == Aim::careful) priority = Priority::low;
     } else if (tyres_are_done && now.behind < 1.5F && now.behind) {
         key = "trackpos.tire_yield";
     } else if (tyres_are_done && now.ahead < 2.0F && now.ahead) {
         key = "trackpos.tire_manage";
         priority = Priority::low;
     }
-    if (!has_to_wait) last_ = stance;
-    const bool is_about_ahead = stance == Stance::attack || key == "trackpos.tire_manage";
+    if (!has_to_wait) last_ = aim;
+    const bool is_about_ahead = aim == Aim::attack || key == "trackpos.tire_manage";
     const auto gap = gap_phrase((is_about_ahead ? now.ahead : now.behind).value_or(0));
     if (key.empty() || (!gap && (key.find("gap") != key.npos || key.starts_with("trackpos.tire")))) return;
     rest_.start(tick.now);
@@ -99,21 +98,21 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
               tells(key, Fact::laps_to_go) ? Radio::laps_told(now.laps) : WhenHeard());
 }
 
-std::string_view TrackPosition::key_for(Stance stance, const Situation& now) {
+std::string_view TrackPosition::key_for(Aim aim, const Situation& now) {
     const bool has_points = now.position <= last_points, has_podium = now.position <= last_podium;
-    switch (stance) {
-        case Stance::attack:
+    switch (aim) {
+        case Aim::attack:
             if (now.position == last_points + 1) return "trackpos.worth_points";
             if (has_podium) return "trackpos.worth_podium";
             if (!now.ahead) return "trackpos.worth_general";
             return *now.ahead < 1 ? "trackpos.worth_gap_close" : "trackpos.worth_gap_chase";
-        case Stance::careful:
+        case Aim::careful:
             if (now.laps < 6 && has_points) return "trackpos.marginal_points";
             if (now.tyres < tired) return "trackpos.marginal_tires";
             if (!now.behind) return "trackpos.marginal_general";
             return *now.behind < 1 ? "trackpos.marginal_gap_behind_close"
                                    : "trackpos.marginal_gap_behind_manage";
-        case Stance::protect:
+        case Aim::protect:
             if (now.laps < 4 && has_points)
                 return has_podium ? "trackpos.protect_podium" : "trackpos.protect_points";
             if (now.tyres < spent_tyres) return "trackpos.protect_tires";

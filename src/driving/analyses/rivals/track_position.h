@@ -20,10 +20,10 @@ struct TrackPosition {
 
 private:
     struct Situation;
-    static std::string_view key_for(Stance stance, const Situation& now);
+    static std::string_view key_for(Aim aim, const Situation& now);
 
-    std::optional<Stance> last_;
-    std::array<Cooldown, 3> stances_{{{180}, {180}, {180}}};  // each is told so often at most
+    std::optional<Aim> last_;
+    std::array<Cooldown, 3> aims_{{{180}, {180}, {180}}};  // each is told so often at most
     Cooldown rest_{60};
 };
 
