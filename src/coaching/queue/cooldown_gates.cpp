@@ -60,7 +60,7 @@ double category_rest_s(const Offer& offer) {
 }
 
 bool QueueCore::is_known(const CoachingMessage& line, double now) const {
-    return memory.facts.cover(line, now);
+    return memory.facts.contain(line, now);
 }
 
 Answer tells_something_new(Offer& offer) {
@@ -68,7 +68,8 @@ Answer tells_something_new(Offer& offer) {
     const auto tells_it = [&](const CoachingMessage& line) { return covers(line, offer.line, offer.now); };
     const bool is_about_to_be_told =
         std::ranges::any_of(queue.waiting, tells_it) || (queue.current && tells_it(queue.current->line));
-    return is_about_to_be_told || queue.is_known(offer.line, offer.now) ? Answer::refuse : Answer::pass;
+    return is_about_to_be_told || queue.memory.facts.cover(offer.line, offer.now) ? Answer::refuse
+                                                                                  : Answer::pass;
 }
 
 double topic_rest_s(const Offer& offer) {

@@ -153,6 +153,11 @@ void KnownFacts::forget_stop() {
         told_, [](const Told& told) { return share(told.says->stance, come_in | change_tires | save_fuel); });
 }
 
+bool KnownFacts::contain(const CoachingMessage& line, double now) const {
+    const Told told(line, now);
+    return told.says && is_known(told, told_);
+}
+
 bool KnownFacts::cover(const CoachingMessage& line, double now) const {
     return is_covered(Told(line, now), told_);
 }

@@ -25,7 +25,9 @@ public:
     void tell(const CoachingMessage& line, double now);
     // What he had to stop for is done.
     void forget_stop();
-    // Other lines have told all that this one would, or ask for something else.
+    // Other lines have told all that this one would ...
+    [[nodiscard]] bool contain(const CoachingMessage& line, double now) const;
+    // ... or ask for something else.
     [[nodiscard]] bool cover(const CoachingMessage& line, double now) const;
 
 private:

@@ -150,11 +150,13 @@ TEST(Offering, tells_every_place_that_is_lost_in_a_fight) {
 // What waits may be dropped before its turn: only what he has heard is known.
 TEST(Offering, a_fact_is_known_when_it_was_told) {
     Coach coach;
-    coach.offer({.key = "pitwin.critical", .priority = critical});
-    EXPECT_FALSE(coach.offer({.key = "fuel.impossible_now", .priority = high}));
-    EXPECT_FALSE(coach.queue.is_known({.key = "fuel.impossible_now"}, coach.now));
+    coach.offer({.key = "fuel.critical_pit", .priority = critical});
+    EXPECT_FALSE(coach.offer({.key = "radio.pit_call", .priority = high}));
+    EXPECT_FALSE(coach.queue.is_known({.key = "radio.pit_call"}, coach.now));
     coach.drive_until(coach.now + 8);
-    EXPECT_TRUE(coach.queue.is_known({.key = "fuel.impossible_now"}, coach.now));
+    EXPECT_TRUE(coach.queue.is_known({.key = "radio.pit_call"}, coach.now));
+    EXPECT_FALSE(coach.offer({.key = "fuel.marginal", .priority = high})) << "he is on his way in";
+    EXPECT_FALSE(coach.queue.is_known({.key = "fuel.marginal"}, coach.now));
 }
 
 // The pit wall's last call is as important as its first, and so is the tenth blue flag.

@@ -113,7 +113,7 @@ TEST_F(Rows, hear_what_the_queue_took_and_publish) {
 struct Reminder {
     int heard = 0;
     void judge(const Tick&, Lines& lines) {
-        lines.add({.key = "fuel.impossible_now", .priority = coaching::Priority::high},
+        lines.add({.key = "radio.pit_call", .priority = coaching::Priority::high},
                   [](Reminder& self) { ++self.heard; });
     }
 };
@@ -122,7 +122,7 @@ TEST_F(Rows, take_what_another_line_has_told_for_heard) {
     constexpr std::array table{analysis<Reminder>("reminder", Cadence::every_tick, {}, Sink::direct)};
     Analyses all(table);
     coaching::Coach coach;
-    coach.offer({.key = "pitwin.critical", .priority = coaching::Priority::critical});
+    coach.offer({.key = "fuel.critical_pit", .priority = coaching::Priority::critical});
     for (const int heard : {0, 1}) {  // the other line still waits at first
         tick.now = coach.now;
         all.run(Place::on_track, tick, lines);
