@@ -31,14 +31,18 @@ class Names(unittest.TestCase):
                 self.assertEqual(wait_until(lambda: program.command("get_garage_setup"), what="its name"), file.stem)
                 tell(game, "go")
                 game.communicate()
-            program.wait_for_log("Disconnected from ACC")  # and the lap that he had begun is closed
-            laps = self.laps(program)
+            program.wait_for_log("Disconnected from ACC")
+            laps = wait_until(lambda: self.closed_laps(program), what="the end of the lap that he had begun")
             self.assertGreaterEqual(len(laps), 2)
             self.assertIn(NAME, program.log())
 
         with Program(data=data) as program:
             self.assertEqual(program.command("get_config")["audio"]["input_device"], NAME)
             self.assertEqual(self.laps(program), laps)
+
+    def closed_laps(self, program):
+        laps = self.laps(program)
+        return laps if all(lap["lap_time"] or not lap["is_valid"] for lap in laps) else None
 
     def laps(self, program):
         session, = wait_until(lambda: program.command("get_sessions_with_tips", includeWithoutTips=True), what="the session")
