@@ -12,6 +12,7 @@
 #include "platform/read_text.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

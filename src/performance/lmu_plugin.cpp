@@ -13,6 +13,7 @@
 #include "platform/replace_file.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <openssl/crypto.h>
 
 namespace performance {

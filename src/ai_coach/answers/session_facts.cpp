@@ -16,6 +16,7 @@
 #include "telemetry/game_connection.h"
 
 #include <fmt/chrono.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

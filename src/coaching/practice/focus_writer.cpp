@@ -5,6 +5,7 @@
 #include "database/driving/sessions_and_laps.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 namespace coaching {
 namespace {

@@ -4,6 +4,7 @@
 #include "coaching/segments/optional_text.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

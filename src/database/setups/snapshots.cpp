@@ -7,6 +7,7 @@
 #include "database/driving/sessions_and_laps.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

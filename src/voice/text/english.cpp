@@ -7,6 +7,7 @@
 #include "voice/text/ranges_and_clock.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <variant>
 
