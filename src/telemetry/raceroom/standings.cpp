@@ -1,5 +1,6 @@
 #include "telemetry/raceroom/standings.h"
 
+#include "base/numbers.h"
 #include "telemetry/shared/units.h"
 
 #include <algorithm>
@@ -43,7 +44,7 @@ OpponentData opponent(Fields entry, const Names& names) {
         .car_class = names.class_name(entry[driver::car_class]),
         .current_sector = sector_index(entry[driver::sector]),
         .gap_to_front_ms = available_ms(entry[driver::gap_to_front]),
-        .penalties_seconds = static_cast<std::uint8_t>(std::clamp(entry[driver::penalty_time], 0.0F, 255.0F)),
+        .penalties_seconds = saturated<std::uint8_t>(entry[driver::penalty_time]),
         .tyre_compound_name =
             when_not_empty(tyre_compound_name(entry[driver::tyre_subtype], entry[driver::tyre_type])),
         .lap_valid = entry[driver::lap_is_valid] != 0,

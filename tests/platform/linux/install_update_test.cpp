@@ -66,6 +66,8 @@ struct Update : testing::Test {
 };
 
 TEST_F(Update, replaces_what_it_brings_and_leaves_the_rest) {
+    fs::create_directory(folder / ".update-0123456789abcdef");
+    write(".update-0123456789abcdef/program", "of an update that a power cut ended");
     const auto done =
         platform::install_update(archive_of({{"./program", "new"}, {"./pages/index", "new"}}), folder);
     ASSERT_TRUE(done) << done.error().text;
