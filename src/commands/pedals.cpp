@@ -71,6 +71,7 @@ void add_drills(Commands& commands) {
 void add_pedals(Commands& commands) {
     commands.add(In::order, "get_brake_devices", [](const PedalReader& pedals) { return pedals.devices(); });
     commands.add(In::order, "get_pedal_axes", [](const PedalReader& pedals) { return pedals.all_axes(); });
+    commands.add(In::order, "get_controller_names", [](const PedalReader& pedals) { return pedals.names(); });
     commands.add<PedalChoice>(In::order, "configure_brake_input",
                               [](const PedalChoice& asked, PedalReader& pedals) {
                                   return pedals.configure(or_brake(asked.pedal),

@@ -116,7 +116,9 @@ Result<> Layouts::switch_overlay_layout_and_apply(const std::string& key) {
 }
 
 Result<> Layouts::choose(std::string_view game, const Session& session) {
-    return switch_overlay_layout_and_apply(TRY(layout_key(game, session)));
+    const std::string key = TRY(layout_key(game, session));
+    has_own_choice_ = true;
+    return switch_overlay_layout_and_apply(key);
 }
 
 Result<> Layouts::clear(std::string_view game, const Session& session) {
@@ -131,11 +133,17 @@ Result<> Layouts::apply_always_display_overlays(bool on) {
     return saved;
 }
 
+void Layouts::note_live_session(Session session) {
+    if (*live_session_.get() != session) has_own_choice_ = false;
+    live_session_.set(std::move(session));
+}
+
 void Layouts::show_live_layout() {
+    if (!windows_.layout_ready()) has_own_choice_ = false;  // the game has just been connected
     const auto config = settings_.get();
     const auto session = live_session_.get();
     const std::string key = settings::layout_key_for(*config, config->telemetry.selected_game, *session);
-    if (!config->ui.always_display_overlays)
+    if (!config->ui.always_display_overlays && !has_own_choice_)
         if (const auto switched = switch_overlay_layout_and_apply(key); !switched)
             log_info("[OVERLAY] Failed to switch layout to {}: {}", key, switched.error().text);
     windows_.emit_layout_ready(true);

@@ -56,8 +56,9 @@ public:
     Result<> apply_always_display_overlays(bool on);
 
     // The session that is being driven. This one never waits.
-    void note_live_session(Session session) { live_session_.set(std::move(session)); }
-    // Shows its layout, unless the driver is arranging another one, and declares the layout ready.
+    void note_live_session(Session session);
+    // Shows its layout, unless the driver is arranging another one or has chosen one since that session
+    // began, and declares the layout ready.
     void show_live_layout();
 
 private:
@@ -69,6 +70,7 @@ private:
     WindowManager& windows_;
     const names::Edition edition_;
     Snapshot<Session> live_session_;
+    std::atomic<bool> has_own_choice_ = false;  // he may prepare his race in the practice
 };
 
 }

@@ -16,7 +16,8 @@ using enum QualityLevel;
 
 struct Advice : testing::Test {
     const Texts texts{1};
-    HardwareInfo hardware{.gpu_vendor = GpuVendor::Nvidia, .tier = HardwareTier::Ultra};
+    HardwareInfo hardware{
+        .gpu_name = "GeForce RTX 4090", .gpu_vendor = GpuVendor::Nvidia, .tier = HardwareTier::Ultra};
     GraphicsSettings settings{.game = "ACC", .max_visible_cars = 16};
     telemetry::PerformanceSnapshot stream;
 
@@ -47,8 +48,12 @@ TEST_F(Advice, on_one_screen_only_the_extremes_are_lowered) {
                                      "shadowQuality Epic>Medium 10"));
 }
 
-TEST_F(Advice, an_upscaler_is_one_that_the_game_has) {
+TEST_F(Advice, an_upscaler_is_one_that_the_game_and_the_card_have) {
     settings.is_triple_screen = true;
+    hardware.gpu_name = "NVIDIA GeForce GTX 1660 SUPER";
+    EXPECT_THAT(given(), ElementsAre("aMDFSREnable Disabled>FSR Quality 25", "no-upscaler-triple"));
+    hardware.gpu_name = "NVIDIA RTX A4000";
+    EXPECT_THAT(given(), ElementsAre("dLSSEnable Disabled>DLSS Balanced 25", "no-upscaler-triple"));
     settings.game = "iRacing";
     EXPECT_THAT(given(), ElementsAre("aMDFSREnable Disabled>FSR Quality 25", "no-upscaler-triple"));
     settings.game = "RaceRoom";

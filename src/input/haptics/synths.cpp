@@ -80,7 +80,9 @@ void GearShift::render(const HapticTelemetry& frame, std::span<float> block, flo
     neutral_for = frame.gear == 0 ? neutral_for + static_cast<float>(block.size()) / haptic_rate : 0;
     if (frame.gear != 0 || neutral_for > longest_shift) {
         const std::int32_t from = std::exchange(last_gear, frame.gear);
-        if (from > 0 && frame.gear > 0 && frame.gear != from) burst = {Burst::length};
+        // A change within the thump of the last one swells it again from where it is: a new one would click.
+        if (from > 0 && frame.gear > 0 && frame.gear != from)
+            burst.remaining = std::max(burst.remaining, Burst::length - burst.remaining);
     }
     thump(block, burst, 40, gain, [](float over) { return std::sin(std::numbers::pi_v<float> * over); });
 }

@@ -104,6 +104,13 @@ std::vector<AxisReading> PedalReader::all_axes() const {
     return readings;
 }
 
+std::vector<ControllerName> PedalReader::names() const {
+    std::vector<ControllerName> names;
+    for (const auto& places : state_.lock()->places)
+        for (const Place& place : places) names.push_back({place.device.id, place.device.name});
+    return names;
+}
+
 Result<> PedalReader::configure(PedalType type, BrakeInputConfig config) {
     if (!is_travel(config.calibrated_min, config.calibrated_max)) return fail("Invalid pedal calibration");
     log_info("[BRAKE LUMORA] Configuring device {} axis {} inverted={} type={}", config.device_id,

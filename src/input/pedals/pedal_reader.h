@@ -25,6 +25,14 @@ constexpr auto description(Of<BrakeDeviceInfo>) {
                   field<&I::vendor_id>(), field<&I::product_id>());
 }
 
+struct ControllerName {
+    std::uint32_t device_id = 0;  // as a bound button has it
+    std::string name;
+};
+constexpr auto description(Of<ControllerName>) {
+    return record("ControllerName", field<&ControllerName::device_id>(), field<&ControllerName::name>());
+}
+
 struct AxisReading {
     std::uint64_t device_id = 0;
     std::string device_type, axis_type;
@@ -46,6 +54,7 @@ public:
 
     [[nodiscard]] std::vector<BrakeDeviceInfo> devices() const;
     [[nodiscard]] std::vector<AxisReading> all_axes() const;  // to find a pedal by pressing it
+    [[nodiscard]] std::vector<ControllerName> names() const;  // of all that have been there, without axes too
 
     Result<> configure(PedalType pedal, BrakeInputConfig config);
     // None while its device is away, or when it is set to another device or axis than the one that is meant.

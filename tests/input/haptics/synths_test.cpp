@@ -94,6 +94,17 @@ TEST(Synths, a_shift_between_forward_gears_is_one_thump) {
     EXPECT_EQ(feel(1, 9), 0) << "from a standstill";
 }
 
+TEST(Synths, quick_shifts_do_not_click) {
+    HapticSynth shift = GearShift();
+    std::vector<float> all;
+    for (int gear = 2; gear < 8; ++gear)  // after 50, 67 ... 117 ms
+        std::ranges::copy(play(shift, {.gear = gear}, static_cast<std::size_t>(gear + 1)),
+                          std::back_inserter(all));
+    float steepest = 0;
+    for (std::size_t i = 1; i < all.size(); ++i) steepest = std::max(steepest, std::abs(all[i] - all[i - 1]));
+    EXPECT_LT(steepest, 0.01F) << "40 Hz at full strength rise by 0.005";
+}
+
 TEST(Synths, a_kerb_is_a_sudden_twist) {
     for (const float scale : {1.F, 0.001F}) {
         HapticSynth kerb = CurbRumble();

@@ -62,6 +62,7 @@ export interface Commands {
   get_config(): Config;
   get_consistency_metrics(given: { sessionId: number }): ConsistencyMetrics | null;
   get_consistency_trend(given: { trackName: string; carName: string; limit: number; game?: string | null }): ConsistencyTrendPoint[];
+  get_controller_names(): ControllerName[];
   get_corner_names(given: { track: string; game: string; lapId?: number | null; numbered?: boolean | null }): ViewerCornerName[];
   get_corner_speed_summary(given: { trackName: string; carName: string; game?: string | null }): CornerSpeedSummary[];
   get_custom_servers(): CustomServer[];
@@ -632,6 +633,10 @@ export interface ConsistencyTrendPoint {
   overall_score: number;
   lap_time_cv: number;
   valid_lap_count: number;
+}
+export interface ControllerName {
+  device_id: number;
+  name: string;
 }
 export interface CornerApproachData {
   number: number;

@@ -41,6 +41,25 @@ class Capture {
 }
 export const capture = new Capture();
 
+// Both the wheel and the button box have a "Button 4".
+class Controllers {
+  #names = $state.raw<Answer<"get_controller_names">>([]);
+  #asking: Promise<void> | undefined;
+
+  ask = () =>
+    (this.#asking ??= program
+      .get_controller_names()
+      .then((names) => void (this.#names = names), () => {})
+      .finally(() => (this.#asking = undefined)));
+
+  // Nothing for a key, and for a device that has not been there since the start.
+  nameOf = (button: Button) =>
+    button !== "Disabled" && "Gamepad" in button
+      ? this.#names.find(({ device_id }) => device_id === button.Gamepad.device_id)?.name
+      : undefined;
+}
+export const controllers = new Controllers();
+
 const same = (one: Button, other: Button) => JSON.stringify(one) === JSON.stringify(other);
 
 // The actions and their buttons. Every row shows the same ones, since a button can move between them.

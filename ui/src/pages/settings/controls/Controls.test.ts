@@ -43,6 +43,14 @@ test("a second capture begins only when the first has ended, and a moved button 
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("two buttons of one number are told apart by their devices", patiently, async () => {
+  await open({});
+  const shown = (name: string) => screen.getByRole("group", { name }).textContent;
+  await expect.poll(() => shown("Push to talk")).toContain("FANATEC Podium Wheel Base DD1 Button 4");
+  expect(shown("Show/hide overlays")).toContain("Button Box Button 4");
+  expect(shown("Coaching on/off")).not.toMatch(/FANATEC|Box/);
+});
+
 test("a stored pedal finds its device by name, wherever that stands now", patiently, async () => {
   localStorage.setItem("pedal.brake", pedalsSetUp["pedal.brake"]);
   localStorage.setItem("pedal.throttle", "{broken");
