@@ -19,6 +19,9 @@ void remove_old_categories(CoachingConfig& coaching) {
         level->second.categories.erase(category);
 }
 
+// The pages show each level, and nobody could switch a missing one.
+void add_missing_levels(CoachingConfig& coaching) { coaching.levels.merge(first_coaching_levels()); }
+
 // The code follows from the name: older versions stored codes of their own.
 void repair_key(PttButtonBinding& button) {
     auto* const key = std::get_if<KeyboardButton>(&button);
@@ -72,6 +75,7 @@ void replace_voice(std::string& voice, std::string_view key, std::string_view sh
 void bring_up_to_date(Config& config) {
     bind_push_to_talk(config.ai_coach);
     remove_old_categories(config.coaching);
+    add_missing_levels(config.coaching);
     repair_keys(config);
     choose_model(config.ai_coach);
     choose_model(config.commentary);

@@ -74,6 +74,15 @@ TEST(OlderSettings, the_first_level_loses_its_former_categories) {
     EXPECT_EQ(config.coaching.levels["2"].categories.size(), 1U);
 }
 
+TEST(OlderSettings, have_all_levels_and_keep_what_was_chosen) {
+    Config config;
+    config.coaching.levels = {{"1", {.enabled = false}}, {"3", {.enabled = true}}};
+    bring_up_to_date(config);
+    std::string all;
+    for (const auto& [number, level] : config.coaching.levels) all += number + (level.enabled ? "+ " : "- ");
+    EXPECT_EQ(all, "1- 2- 3+ 4- 5- 6- ");
+}
+
 TEST(KeyNames, lead_to_their_codes_and_back) {
     int known = 0;
     for (std::uint32_t code = 0; code < 300; ++code) {

@@ -54,7 +54,7 @@ TEST_F(SettingsFile, of_an_older_version_is_read_and_written_anew) {
     EXPECT_TRUE(config->setup_engineer.pit_strategy_enabled);
     EXPECT_EQ(config->ui.overlays.find("session_coach")->x, 120);
     EXPECT_EQ(config->ui.overlays.find("timing_tower")->x, 100);
-    EXPECT_TRUE(config->coaching.levels.empty());
+    EXPECT_EQ(config->coaching.levels.size(), 6U);
     for (const char* old : {"setup_advisor", "telemetry_hud", "compact"})
         EXPECT_EQ(file().find(old), std::string::npos) << old;
     EXPECT_NE(file().find("[ui.overlays.pit_weather]"), std::string::npos);

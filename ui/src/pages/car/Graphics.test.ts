@@ -33,6 +33,7 @@ test("a game is asked for in capitals, and gets neither ACC's keys nor defaults 
 test.each([
   ["Config not found: ACC menuSettings.json not found", "Start the game once"],
   ["Config not found: /menuSettings.json: Permission denied", "Permission denied"],
+  ["Config not found: C:\\Users\\Jo\\menuSettings.json: Access is denied", "Access is denied"],
 ])("without settings: %s", async (refusal, words) => {
   const analysis = { settings: null, issues: [], recommendations: [] } as never;
   play({ ...everything, get_full_performance_analysis: analysis, get_graphics_settings: refused(refusal) });
