@@ -1,11 +1,12 @@
 // What do the viewers hear? Replays a watched race of any stand-in through the reader and the booth, while
 // the camera cuts from car to car, and prints every line, with the truth beside it: where those whom it names
 // are, and what has happened to them of late.
-//     benchmark_called --game iracing --cars 30 --laps 5 [--shown-for 20] [--standing CAR,SECONDS ...]
-//     [--rain SECONDS,0 to 5] [--banter high]
+//     benchmark_called --game iracing --cars 30 --laps 5 [--shown-for 20] [--track spa]
+//     [--rain 0 to 5,SECONDS] [--banter high]
 #include "base/log.h"
 #include "base/text.h"
 #include "broadcast/commentary/booth_bench.h"
+#include "simulator/circuit.h"
 #include "simulator/plan_arguments.h"
 #include "telemetry/stand_in/lock_step.h"
 
@@ -45,22 +46,20 @@ int main(int count, char** words) {
     Arguments arguments({words, static_cast<std::size_t>(count)});
     const std::string id = arguments.text("--game", "iracing");
     const double shown_for = arguments.number("--shown-for", 20.0);  // s
-    const auto at = [&](const std::string& name) {
-        std::vector<At> all;
-        while (arguments.has(name)) {
-            const std::string text = arguments.text(name, "");
-            const auto parts = split(text, ',');
-            all.push_back({number_from<double>(parts[1]).value(), number_from<int>(parts[0]).value()});
-        }
-        return all;
-    };
-    const std::vector<At> standing = at("--standing"), rain = at("--rain");
+    std::vector<At> rain;
+    while (arguments.has("--rain")) {
+        const std::string text = arguments.text("--rain", "");
+        const auto parts = split(text, ',');
+        rain.push_back({number_from<double>(parts[1]).value(), number_from<int>(parts[0]).value()});
+    }
+    const std::string track = arguments.text("--track", "spa");
     const auto banter = named<settings::BanterLevel>(arguments.text("--banter", "high"));
     const Plan plan = plan_from(arguments, {.cars = 30, .laps = 5, .until_green = 60});
     arguments.done();
 
     const LogCapture log;
-    LockStep game(id, plan);
+    drive_at(track);
+    LockStep game(id, plan, track);
     game.options.spectator_mode = true;
     game.moment_at = [&](double time) {
         Moment moment = game.drive.at(time);
@@ -68,18 +67,6 @@ int main(int count, char** words) {
         moment.player = static_cast<int>(time / shown_for) * 7 % plan.cars;
         for (const At& change : rain)
             if (time >= change.seconds) moment.choices.rain = change.what;
-        for (const At& stop : standing) {  // it has broken down beside the track, and is taken away later
-            constexpr double is_taken_away = 60;
-            const auto index = static_cast<std::size_t>(stop.what);
-            if (time < stop.seconds) continue;
-            const CarState then = game.drive.at(stop.seconds).cars[index];
-            const int position = moment.cars[index].position;
-            moment.cars[index] = then;
-            moment.cars[index].position = position;
-            moment.cars[index].speed = 0;
-            moment.cars[index].velocity = {};
-            if (time > stop.seconds + is_taken_away) moment.leave(index);
-        }
         return moment;
     };
     if (!game.connect()) return 1;

@@ -2,12 +2,14 @@
 // prints the Leaderboard at certain moments with the truth beside it.
 //     benchmark_shown --game acc --kind race --cars 20 --laps 5 --at 30 --at 200,driver_bar,fuel ...
 //     [--every 20,driver_bar]  [--watch 3, the car in the picture]  [--rain 300,3, from then on]
+//     [--track spa]
 // A moment may name further feeds, which are printed as they are sent.
 #include "base/log.h"
 #include "base/text.h"
 #include "driving/step_in_store.h"
 #include "overlays/builder_bench.h"
 #include "overlays/feeds/standings.h"
+#include "simulator/circuit.h"
 #include "simulator/plan_arguments.h"
 #include "simulator/truth.h"
 #include "telemetry/stand_in/lock_step.h"
@@ -96,11 +98,13 @@ int main(int count, char** words) {
     const double rain_from = number_from<double>(split(rain, ',').front()).value();
     const double rain_then = number_from<double>(split(rain, ',').back()).value();
     const double tick_s = arguments.number("--tick", 0.033);
+    const std::string track = arguments.text("--track", "spa");
     const Plan plan = plan_from(arguments, {.laps = 5});
     arguments.done();
 
     const LogCapture log;
-    LockStep game(id, plan);
+    drive_at(track);
+    LockStep game(id, plan, track);
     if (every.at > 0)
         for (double at = every.at; at < game.drive.end() + 60; at += every.at)
             looks.push_back({at, every.feeds});

@@ -17,6 +17,8 @@ constexpr double g = 9.81;
 
 double sector_end(int sector) { return circuit().length() * (sector + 1) / 3; }
 
+std::pair<int, int> namesakes{-1, -1};
+
 int milliseconds(double seconds) { return static_cast<int>(std::lround(seconds * 1000)); }
 
 Place place_in_pit(double metres, double speed) {
@@ -58,6 +60,8 @@ void fill_tyres(CarState& car) {
 
 }
 
+void share_name(int car, int with) { namesakes = {car, with}; }
+
 Driver driver_of(int car) {
     constexpr std::array first{"Aino",  "Bruno", "Chloé",   "Dario", "Elif",  "Finn", "Greta",
                                "Hugo",  "Inês",  "Jonas",   "Kaja",  "Luca",  "Mila", "Noah",
@@ -65,8 +69,9 @@ Driver driver_of(int car) {
     constexpr std::array last{"Almeida", "Bergström", "Castelli", "Dubois",  "Eriksen", "Fontana", "García",
                               "Huber",   "Ivanova",   "Jansen",   "Keller",  "Laurent", "Müller",  "Novák",
                               "Olsen",   "Petrov",    "Quadri",   "Richter", "Santos",  "Takala"};
-    const auto i = static_cast<std::size_t>(car);
-    return {first[i % first.size()], last[(i + i / first.size()) % last.size()], 7 + 3 * car};
+    const int number = 7 + 3 * car;
+    const auto i = static_cast<std::size_t>(car == namesakes.first ? namesakes.second : car);
+    return {first[i % first.size()], last[(i + i / first.size()) % last.size()], number};
 }
 
 Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(plan.cars)) {
@@ -75,7 +80,10 @@ Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(pla
     const Grid grid(plan_);
     start_ = grid.green();
     std::optional<Player> driver;
-    if (plan.habits) driver.emplace(*plan.habits, plan.seed);
+    if (plan.habits) {
+        driver.emplace(*plan.habits, plan.seed);
+        std::erase_if(plan_.crashes, [&](const Plan::Crash& crash) { return crash.car == plan.player(); });
+    }
     for (int car = 0; car < plan.cars; ++car)
         static_cast<CarPlan&>(cars_[static_cast<std::size_t>(car)]) =
             plan_car(plan_, grid, car, driver && car == plan.player() ? &*driver : nullptr, passes_);
@@ -103,9 +111,29 @@ void Drive::finish_race() {
                              : last_lap(car);
         const Lap& last = car.laps[car.last];
         car.finish = in_runs ? last.time_at(*last.profile->stop) + in_garage : last.end();
-        end_ = std::max(end_, car.finish + until_end);
+        if (car.finish < stands_for_good) end_ = std::max(end_, car.finish + until_end);
+        if (race && std::ranges::count(plan_.brake_at_flag, &car - cars_.data()) > 0) brake_behind_line(car);
     }
     if (!race) first_finish_ = end_ - until_end;
+}
+
+double Drive::time_of(const Plan::Crash& crash) const {
+    const std::vector<Lap>& laps = cars_.at(static_cast<std::size_t>(crash.car)).laps;
+    const auto lap = std::ranges::find(laps, static_cast<int>(crash.laps), &Lap::completed);
+    return lap->time_at(lap->profile->stop.value_or(0));
+}
+
+void Drive::brake_behind_line(Car& car) {
+    constexpr double braking = 12, crawl = 8;  // m/s², m/s
+    const double speed = car.laps[car.last].profile->speed.back();
+    SpeedProfile slow{.speed = {speed}, .time = {0}};
+    for (double metres = 1; metres <= circuit().length(); ++metres) {
+        slow.speed.push_back(std::sqrt(std::max(speed * speed - 2 * braking * metres, crawl * crawl)));
+        slow.time.push_back(slow.time.back() + 1 / slow.speed.back());
+    }
+    car.laps.resize(car.last + 2);
+    car.laps.back().profile = std::make_shared<const SpeedProfile>(std::move(slow));
+    car.laps.back().pace = 1;
 }
 
 // A race by time goes on for so much of the first one's last lap.
@@ -251,6 +279,7 @@ TrackFlag Drive::flag_at(double time) const {
 
 Moment Drive::at(double time) const {
     constexpr double spare_time = 300;  // of a race over laps
+    constexpr double until_taken_away = 60;
     const bool race = plan_.kind == Kind::race, by_time = race && plan_.by_time;
     const double last = first_finish_ + (by_time ? -seconds_beyond_time() : race ? spare_time : 0);
     const double time_left = last - std::max(time, start_);
@@ -273,6 +302,9 @@ Moment Drive::at(double time) const {
         moment.cars.push_back(state_of(cars_[car], time));
         moment.cars.back().position = places[car];
     }
+    for (const Plan::Crash& crash : plan_.crashes)
+        if (!crash.stands && time > time_of(crash) + until_taken_away)
+            moment.leave(static_cast<std::size_t>(crash.car));
     return moment;
 }
 
@@ -282,7 +314,7 @@ void Drive::note_laps(std::size_t index) {
     const int number = static_cast<int>(index);
     for (std::size_t i = 1; i <= car.last; ++i) {
         const Lap& driven = car.laps[i];
-        if (!driven.is_timed()) continue;
+        if (!driven.is_timed() || driven.end() > end_) continue;
         const int lap_number = driven.completed + 1;
         double from = driven.clock_start();
         for (int sector = 0; sector < 3; ++sector) {
@@ -354,6 +386,9 @@ void Drive::note_happenings() {
             flag(accident, TrackFlag::yellow);
             flag(accident + 15, TrackFlag::none);
         }
+        for (const Plan::Crash& crash : plan_.crashes)
+            happenings_.push_back(
+                {.what = Happening::What::accident, .at = time_of(crash), .car = crash.car});
     }
     flag(first_finish_, TrackFlag::chequered);
     std::ranges::stable_sort(happenings_, {}, &Happening::at);

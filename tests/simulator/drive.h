@@ -44,6 +44,17 @@ struct Plan {
     bool garage_before_line = false;
     bool time_trial = false;  // a practice alone, without a garage
 
+    // What befalls cars of a race, by index; not the player's car, if it has a driver: see mishaps.h
+    struct Crash {
+        int car = 0;
+        double laps = 0;               // into the race
+        std::optional<double> stands;  // s. None: for good, and it is taken away
+    };
+    std::vector<Crash> crashes = {};
+    std::vector<int> repaired = {};       // on their first lap, at its end
+    std::vector<int> brake_at_flag = {};  // right behind the line
+    bool has_stops = true;                // else only who is repaired comes in
+
     [[nodiscard]] int player() const { return std::min(4, cars - 1); }  // his car, by index
 };
 
@@ -184,6 +195,8 @@ struct Driver {
     int number;  // on the car
 };
 [[nodiscard]] Driver driver_of(int car);
+// In all drives of this process, chosen before the first of them.
+void share_name(int car, int with);
 
 class Drive {
 public:
@@ -202,6 +215,8 @@ private:
     };
 
     void finish_race();
+    void brake_behind_line(Car& car);
+    [[nodiscard]] double time_of(const Plan::Crash& crash) const;
     [[nodiscard]] double seconds_beyond_time() const;
     void note_happenings();
     void note_laps(std::size_t car);

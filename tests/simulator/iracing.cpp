@@ -187,7 +187,8 @@ private:
             return car.completed_laps == moment.laps - 1
                    && car.metres > circuit().length() - flag_is_seen_from;
         };
-        const bool all_home = std::ranges::all_of(moment.cars, &CarState::has_finished);
+        const bool all_home = std::ranges::all_of(
+            moment.cars, [](const CarState& car) { return car.has_finished || car.has_left; });
         if (moment.is_over) return all_home ? cooling_down : chequered;
         if (moment.kind == Kind::race && std::ranges::any_of(moment.cars, comes_home)) return chequered;
         if (moment.kind != Kind::race || moment.has_started) return racing;

@@ -4,6 +4,7 @@
 #include "drive.h"
 
 #include <array>
+#include <cmath>
 #include <functional>
 #include <random>
 
@@ -47,6 +48,8 @@ void count_laps(std::vector<Lap>& laps, bool is_race) {
 std::vector<int> stops_of(const Plan& plan, int car) {
     constexpr int laps_on_a_tank = 40, stint = 30;
     if (plan.kind != Kind::race || plan.laps < 3) return {};
+    if (std::ranges::count(plan.repaired, car) > 0) return {1};
+    if (!plan.has_stops) return {};
     if (plan.laps <= laps_on_a_tank)
         return car % 4 == 0 ? std::vector{plan.laps / 2 + car / 4 % 2} : std::vector<int>();
     std::vector<int> stops;
@@ -54,12 +57,25 @@ std::vector<int> stops_of(const Plan& plan, int car) {
     return stops;
 }
 
+Profile with_standstill(double at, double seconds) {
+    const SpeedLimit free = [](double) { return top_speed; };
+    const SpeedLimit stops = [=](double metres) { return metres == at ? 0 : top_speed; };
+    return standing(drive_laps(std::array{free, stops, free})[1], seconds);
+}
+
+const Plan::Crash* crash_on(const Plan& plan, int car, int lap) {
+    const auto found = std::ranges::find_if(plan.crashes, [&](const Plan::Crash& crash) {
+        return crash.car == car && static_cast<int>(crash.laps) == lap - 1;
+    });
+    return found == plan.crashes.end() ? nullptr : &*found;
+}
+
 // Out of the garage and back into it, once for each run.
 std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Profile()>& flying,
                               const std::function<double()>& pace, const SpeedProfiles& profiles) {
-    constexpr double first_leaves = 5, between_runs = 30, for_good = 1e6;  // s
-    const double next_leaves = plan.habits ? 7 : 2;  // a driver who practises has the road to himself
-    const double easy = plan.habits ? 1.1 : 1;       // nobody hurries home
+    constexpr double first_leaves = 5, between_runs = 30;  // s
+    const double next_leaves = plan.habits ? 7 : 2;        // a driver who practises has the road to himself
+    const double easy = plan.habits ? 1.1 : 1;             // nobody hurries home
     std::vector<Lap> laps;
     const auto stand = [&](double seconds) {
         const SpeedProfile& way = plan.garage_before_line ? profiles.into_pit : profiles.through_garage;
@@ -89,7 +105,7 @@ std::vector<Lap> laps_of_runs(const Plan& plan, int car, const std::function<Pro
             in.ends_in_lane = true;
             in.pace = easy;
         }
-        stand(run + 1 < plan.runs.size() ? between_runs : for_good);
+        stand(run + 1 < plan.runs.size() ? between_runs : stands_for_good);
     }
     return laps;
 }
@@ -223,10 +239,17 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
         const bool comes_in = std::ranges::binary_search(result.stops, lap);
         const bool comes_out = std::ranges::binary_search(result.stops, lap - 1);
         const bool is_first = lap == 1 && first && !driver;
-        laps.push_back({.profile = comes_in    ? usual(profiles.into_pit)
-                                   : comes_out ? usual(profiles.out)
-                                   : is_first  ? first
-                                               : flying(),
+        const Plan::Crash* crash = race ? crash_on(plan, car, lap) : nullptr;
+        Profile profile = comes_in    ? usual(profiles.into_pit)
+                          : comes_out ? usual(profiles.out)
+                          : crash
+                              ? with_standstill(std::floor(std::fmod(crash->laps, 1) * circuit().length()),
+                                                crash->stands.value_or(stands_for_good))
+                          : is_first ? first
+                                     : flying();
+        if (is_first && profile != first)
+            profile = std::make_shared<const SpeedProfile>(held_to(*first, *profile));
+        laps.push_back({.profile = std::move(profile),
                         .start = laps.back().end(),
                         .pace = own_pace,
                         .begins_in_lane = comes_out,

@@ -61,6 +61,7 @@ struct CarPlan {
     std::vector<Lap> laps;
     std::vector<int> stops;  // the laps of a race that end in the pit lane, counting from 1
 };
+inline constexpr double stands_for_good = 1e6;  // s
 // `driver` drives the car, if there is one, and tells what he did in the corners.
 [[nodiscard]] CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver,
                                std::vector<Pass>& passes);

@@ -6,8 +6,17 @@
 
 namespace simulator {
 
+inline std::vector<int> numbers_of(Arguments& arguments, const std::string& name) {
+    const std::string text = arguments.text(name, "");
+    std::vector<int> numbers;
+    for (const std::string_view part : split(text, ','))
+        if (const auto number = number_from<int>(part)) numbers.push_back(*number);
+    return numbers;
+}
+
 // --kind race --cars 20 --laps 5 --seed 1 --until-green 40 --scatter 1 --plant KIND,METRES,SIZE,FROM[-TO] ...
 // --players-pace 1.3 --easy 4,6 --by-time 1 --laps-after-zero 1 --formation-lap 1 --standing-start 1
+// --crash CAR,LAPS[,SECONDS] ... --repaired CAR,... --brake-at-flag CAR,... --stops 0 --share-name CAR,WITH
 // of a practice: --runs 2,1
 // --garage-before-line 1 --time-trial 1
 // The player's car keeps the pace of the field, unless one of the last two asks for its driver.
@@ -20,9 +29,21 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     plan.laps = arguments.number("--laps", plan.laps);
     plan.seed = arguments.number("--seed", plan.seed);
     plan.players_pace = arguments.number("--players-pace", plan.players_pace);
-    const std::string easy = arguments.text("--easy", "");
-    for (const std::string_view lap : split(easy, ','))
-        if (const auto number = number_from<int>(lap)) plan.easy_laps.push_back(*number);
+    plan.easy_laps = numbers_of(arguments, "--easy");
+    plan.repaired = numbers_of(arguments, "--repaired");
+    plan.brake_at_flag = numbers_of(arguments, "--brake-at-flag");
+    plan.has_stops = arguments.number("--stops", int{plan.has_stops}) != 0;
+    while (arguments.has("--crash")) {
+        const std::string text = arguments.text("--crash", "");
+        const auto parts = split(text, ',');
+        const auto car = number_from<int>(parts[0]);
+        const auto laps = number_from<double>(parts.size() > 1 ? parts[1] : "");
+        if (!car || !laps) Arguments::refuse(text);
+        plan.crashes.push_back(
+            {*car, *laps, parts.size() > 2 ? number_from<double>(parts[2]) : std::nullopt});
+    }
+    if (const std::vector<int> pair = numbers_of(arguments, "--share-name"); pair.size() == 2)
+        share_name(pair[0], pair[1]);
     plan.until_green = arguments.number("--until-green", plan.until_green);
     plan.formation_lap = arguments.number("--formation-lap", int{plan.formation_lap}) != 0;
     plan.standing_start = arguments.number("--standing-start", int{plan.standing_start}) != 0;
@@ -30,9 +51,10 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     plan.laps_after_zero = arguments.number("--laps-after-zero", plan.laps_after_zero);
     plan.time_trial = arguments.number("--time-trial", int{plan.time_trial}) != 0;
     plan.garage_before_line = arguments.number("--garage-before-line", int{plan.garage_before_line}) != 0;
-    const std::string runs = arguments.text("--runs", "");
-    for (const std::string_view run : split(runs, ','))
-        if (const auto laps = number_from<int>(run); laps > 0) plan.runs.push_back(*laps);
+    for (const int laps : numbers_of(arguments, "--runs"))
+        if (laps > 0) plan.runs.push_back(laps);
+    const auto is_unknown = [&](const Plan::Crash& crash) { return crash.car < 0 || crash.car >= plan.cars; };
+    if (std::ranges::any_of(plan.crashes, is_unknown)) Arguments::refuse("a crash of nobody");
     if (plan.cars < 1 || plan.laps < 1) Arguments::refuse("a race without cars or laps");
 
     if (!plan.habits && !arguments.has("--scatter") && !arguments.has("--plant")) return plan;

@@ -76,6 +76,8 @@ function pageOf(call, host) {
       ]);
       await call("Page.navigate", { url });
     },
+    // In every document that is loaded from now on, frames included, before its own scripts
+    runFirst: (source) => call("Page.addScriptToEvaluateOnNewDocument", { source }),
     text: () => run("document.body?.innerText ?? ''"),
     scrolls: () => run("document.documentElement.scrollWidth > innerWidth || document.documentElement.scrollHeight > innerHeight"),
     foreignRequests: async () =>

@@ -55,7 +55,13 @@ TEST(StandInDrive, what_happens_is_what_its_moments_show) {
 TEST(StandInDrive, no_car_jumps) {
     for (const Plan& plan : {Plan{.cars = 5, .laps = 3}, Plan{.cars = 5, .laps = 1, .formation_lap = true},
                              Plan{.cars = 5, .laps = 1, .standing_start = true},
-                             Plan{.kind = Kind::practice, .cars = 5, .runs = {1, 1}}}) {
+                             Plan{.kind = Kind::practice, .cars = 5, .runs = {1, 1}},
+                             Plan{.cars = 5,
+                             .laps = 3,
+                             .standing_start = true,
+                             .crashes = {{.car = 1, .laps = 0.4, .stands = 20}, {.car = 2, .laps = 1.5}},
+                             .repaired = {3},
+                             .brake_at_flag = {0}}}) {
         const Drive drive(plan);
         Moment before = drive.at(0);
         for (double time = 0.1; time < drive.end(); time += 0.1) {

@@ -11,10 +11,10 @@
 
 // Any stand-in game and its real reader on one clock, so that minutes of driving take a moment.
 struct LockStep {
-    LockStep(std::string_view id, const simulator::Plan& plan)
+    LockStep(std::string_view id, const simulator::Plan& plan, const std::string& track = "spa")
         : kind(names::game_id_from_str(id).value()), drive(simulator::game_of(id).plan(plan)) {
         options.shared_memory_folder = folder;
-        game = simulator::game_of(id).make({.folder = folder});
+        game = simulator::game_of(id).make({.folder = folder, .track = track});
     }
 
     // Connecting takes its time on the real clock; the game goes on meanwhile.
