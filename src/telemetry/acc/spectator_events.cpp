@@ -49,6 +49,11 @@ bool are_within(const Car& a, const Car& b, float limit) {
     return a.laps == b.laps && is_racing(a) && is_racing(b) && distance_on_lap(a, b) <= limit;
 }
 
+// Who drives past a car that has crashed has beaten nobody, unless he leads now.
+bool is_left_behind(const Car& other, const Car& car) {
+    return car.position > 1 && 2 * other.speed < car.speed;
+}
+
 int frames_of(float seconds, float frames_per_second) {
     return static_cast<int>(std::clamp(std::round(seconds * frames_per_second), 1.0F, 255.0F));
 }
@@ -142,7 +147,7 @@ std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uin
     constexpr std::int32_t swaps_back_within = 12'000;
     const Car* overtaken = nullptr;
     for (const Car* other : cars) {
-        if (other == &car || other->laps != car.laps || !is_racing(*other)
+        if (other == &car || other->laps != car.laps || !is_racing(*other) || is_left_behind(*other, car)
             || distance_on_lap(*other, car) >= near || !has_changed_sides(*other, car, from))
             continue;
         if (other->position == car.position + 1) {

@@ -20,6 +20,7 @@ struct AccEvents : testing::Test {
         int location = 1;
         int laps = 3;
         float x = 0;
+        int speed = 200;  // km/h
     };
     ManualClock clock;
     LogCapture log;
@@ -66,7 +67,7 @@ struct AccEvents : testing::Test {
                 .number(0.0F)
                 .number(0.0F);
             car.byte(racer.location)
-                .number(word(200))
+                .number(word(racer.speed))
                 .number(word(racer.position))
                 .number(word(1))
                 .number(word(1));
@@ -107,6 +108,20 @@ TEST_F(AccEvents, who_gains_a_place_because_another_pits_has_passed_nobody) {
     show(before);
     for (int frame = 0; frame < 20; ++frame) show(after);
     for (const BroadcastEvent& event : found()) EXPECT_NE(event.event_type, Type::Overtake);
+}
+
+TEST_F(AccEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now) {
+    const auto pass = [&](int car, int place, float at, int speed_of_other) {
+        const int other = car + 1;
+        show({{car, {.position = place + 1, .lap_fraction = at}}, {other, {place, at}}});
+        for (int frame = 0; frame < 20; ++frame)
+            show({{car, {.position = place, .lap_fraction = at}},
+                  {other, {.position = place + 1, .lap_fraction = at, .speed = speed_of_other}}});
+        return found().size();
+    };
+    EXPECT_EQ(pass(2, 3, 0.2F, 99), 0U);
+    EXPECT_EQ(pass(4, 5, 0.4F, 101), 1U);
+    EXPECT_EQ(pass(6, 1, 0.6F, 0), 2U);
 }
 
 TEST_F(AccEvents, pit_visits_are_driven_not_jumped) {

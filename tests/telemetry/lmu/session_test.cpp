@@ -65,6 +65,7 @@ struct LmuEvents : testing::Test {
         int place, penalties = 0;
         double best_lap = 0, lap_distance = 1000;
         bool in_pits = false, in_garage = false;
+        double speed = 50;  // m/s
     };
     std::array<Standing, 3> cars{{{4}, {5}, {6}}};
     std::uint8_t phase = green_flag;
@@ -82,6 +83,7 @@ struct LmuEvents : testing::Test {
                 row.set(scoring::lap_distance, cars[i].lap_distance);
                 row.set(scoring::in_pits, cars[i].in_pits);
                 row.set(scoring::in_garage, cars[i].in_garage);
+                row.set(scoring::velocity, {0, 0, -cars[i].speed});
             }
         };
         EXPECT_TRUE(game.connect());
@@ -109,6 +111,17 @@ TEST_F(LmuEvents, a_pass_on_the_road_is_told_once_and_a_little_later) {
     cars[0].place = 5, cars[1].place = 4;
     for (int i = 0; i < 5; ++i) look();
     EXPECT_EQ(count(Type::Overtake), 2U);  // the other car's answer, but not the same pass again
+}
+
+TEST_F(LmuEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now) {
+    cars[0] = {.place = 5, .speed = 24}, cars[1].place = 4;
+    for (int i = 0; i < 4; ++i) look();
+    EXPECT_EQ(count(Type::Overtake), 0U);
+    cars[1].place = 1, cars[2].place = 2;
+    look();
+    cars[1] = {.place = 2, .speed = 0}, cars[2].place = 1;
+    for (int i = 0; i < 4; ++i) look();
+    EXPECT_EQ(count(Type::Overtake), 1U);
 }
 
 TEST_F(LmuEvents, no_pass_through_the_pits_from_afar_or_before_a_stopped_race) {
