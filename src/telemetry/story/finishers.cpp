@@ -27,6 +27,13 @@ bool waits_for_turn(const OpponentData& car) {
     return car.lap_distance > 0.9F && car.current_lap_time_ms > 0 && car.current_lap_time_ms < longest_ms;
 }
 
+// He is home at the line, and counted where the place turns. Who parks between the two never gets there.
+void count_last_lap(OpponentData& car, std::int32_t lap_at_line) {
+    if (car.lap_number != lap_at_line || car.lap_distance <= 0.5F) return;
+    ++car.lap_number;
+    car.lap_distance = 0;
+}
+
 }
 
 // Right at the line the games shuffle the places for a moment.
@@ -81,12 +88,19 @@ void Finishers::step(TelemetryData& frame, bool player_crossed_line) {
     }
     if (!leader_is_home_) note_leader(frame);
 
-    if (!own) own = home_.contains(player);
+    if (!own) {
+        const auto home = home_.find(player);
+        own = home != home_.end();
+        // The others' counter of his laps turns later than that of his own page.
+        if (std::optional<std::int32_t>& lap = frame.opponents.player_lap; *own && lap)
+            lap = std::max(*lap, home->second + 1);
+    }
     for (OpponentData& car : frame.opponents.opponents) {
         if (car.has_finished) continue;
         // Games give the id of who has left to the next who joins, and he has driven nothing yet.
         const auto home = home_.find(car.id);
         car.has_finished = home != home_.end() && car.lap_number >= home->second;
+        if (*car.has_finished) count_last_lap(car, home->second);
     }
 }
 

@@ -382,10 +382,15 @@ TEST_F(Story, a_place_that_turns_behind_the_line_ends_no_lap) {
     after(100s);
     EXPECT_FALSE(leader_at(0.94F, 114'000));
     EXPECT_FALSE(leader_at(0.978F, 118'000));
+    frame.opponents.player_lap = 7;  // as the others' laps, and not yet on his last one
     EXPECT_TRUE(leader_at(0.98F, 100));
+    EXPECT_EQ(frame.opponents.opponents[0].lap_number, 10) << "home, though his lap is counted later";
+    EXPECT_EQ(frame.opponents.opponents[0].lap_distance, 0);
+    frame.opponents.opponents[0].lap_number = 9;
     frame.lap_number = 8;  // lapped, and a second behind him
     EXPECT_TRUE(leader_at(0.99F, 1'000));
     EXPECT_TRUE(*frame.signs.has_finished);
+    EXPECT_EQ(frame.opponents.player_lap, 8);
 }
 
 TEST_F(Story, who_takes_the_lead_on_the_last_metres_wins) {
