@@ -261,6 +261,7 @@ TEST_F(Result, has_a_winner_once_who_leaves_and_comes_back) {
     run();
     Car& back = add_car(9, 3);
     back.name = "Driver 1";
+    back.car_number = "101";
     back.has_finished = false;
     run();
     cross_line(3);
@@ -592,6 +593,10 @@ TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
     const auto rows = *feed<std::vector<RaceEvent>>("race_events");
     ASSERT_EQ(rows.size(), 1U);
     EXPECT_EQ(rows[0].driver1, "Driver 1");
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::over;  // the others still come home
+    run();
+    EXPECT_TRUE(feed<TimingTowerData>("timing_tower")->entries[0].stopped);
 }
 
 TEST_F(Feeds, a_stint_begins_with_fresh_tires_where_the_game_tells_no_pits) {
@@ -754,6 +759,22 @@ TEST_F(Feeds, nobody_is_expected_in_the_pits_on_the_last_lap) {
     }
 }
 
+TEST_F(Feeds, a_stint_has_a_usual_length_once_a_quarter_of_the_field_has_stopped) {
+    for (const std::int32_t id : {1, 2, 3, 4, 5, 6, 7, 8}) add_car(id, id).pit_status = CarLocation::OnTrack;
+    run();
+    const auto expected_after_stop_of = [&](std::size_t car) {
+        for (const CarLocation place : {CarLocation::InPitLane, CarLocation::OnTrack}) {
+            cars()[car].pit_status = place;
+            run();
+        }
+        return feed<PitTrackerData>("pit_tracker")->predicted.size();
+    };
+    for (Car& car : cars()) car.lap_number = 1;
+    EXPECT_EQ(expected_after_stop_of(7), 0U) << "his nose is repaired";
+    for (Car& car : cars()) car.lap_number = 9;
+    EXPECT_EQ(expected_after_stop_of(0), 7U);
+}
+
 TEST_F(Feeds, nobody_makes_a_stop_in_practice) {
     frame.session.session_type = telemetry::session_type::practice;
     add_car(1, 1);
@@ -797,6 +818,8 @@ TEST_F(Feeds, a_wild_field_is_cleaned) {
     cars()[1].race_position = 0;
     cars()[2].id = 1;
     cars()[4].name = " driver   4";
+    cars()[4].car_number = cars()[3].car_number;
+    cars()[5].name = cars()[6].name;  // two of one name, each with his own number
     frame.opponents.player_name = "Driver 6";
     frame.opponents.player_position = 10;
     frame.speed = frame.g_lat = frame.throttle = NAN;

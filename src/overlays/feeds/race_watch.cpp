@@ -188,13 +188,15 @@ bool is_running(const telemetry::SessionContext& session) {
 
 std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telemetry::SessionContext& session,
                                                  Instant now) {
+    const bool waits_for_finishers =
+        session.is_race() && session.session_phase == telemetry::session_phase::over;
+    const bool is_watched = is_running(session) || waits_for_finishers;
     std::vector<Stop> stops;
     for (const Car& car : field.cars) {
         const bool stands = car.speed.value_or(NAN) < 5;
         if (!stands) have_driven_.insert(car.id);
         // Some games do not say that the cars still stand on the grid. Who is home may park where he likes.
-        if (!is_running(session) || is_home(car) || !is_on_track(car) || !stands
-            || !have_driven_.contains(car.id)) {
+        if (!is_watched || is_home(car) || !is_on_track(car) || !stands || !have_driven_.contains(car.id)) {
             standing_.erase(car.id);
             continue;
         }
