@@ -99,6 +99,7 @@ void CallQueue::thin_out(EventTime now) {
     drop_expired(now);
     drop_called_contact();
     thin_out_routine();
+    gap_had_passed_ = gap_has_passed(now);
 }
 
 void CallQueue::drop_if(const std::function<bool(const Happening&)>& is_wrong) {
@@ -123,7 +124,8 @@ std::int64_t CallQueue::time_held(const CommentaryJob& job, EventTime now) const
     return job.held + std::max<std::int64_t>(of_this_turn, 0);
 }
 
-// Waiting for the booth prolongs a call's life, but not without end. The newest headline always stays.
+// Waiting for the booth prolongs a call's life, but not without end. What happens right behind a call lives
+// until the next one may follow. The newest headline always stays.
 void CallQueue::drop_expired(EventTime now) {
     std::optional<EventTime> newest_headline;
     for (const CommentaryJob& job : jobs_)
@@ -132,8 +134,9 @@ void CallQueue::drop_expired(EventTime now) {
     std::erase_if(jobs_, [&](const CommentaryJob& job) {
         const std::int64_t held = time_held(job, now), time = job.event_time;
         if (held > 0 && is_headline_event(job.what) && job.event_time == newest_headline) return false;
-        return std::min(time + std::max<std::int64_t>(longest_wait, job.max_age), time + job.max_age + held)
-               < now;
+        const bool waits_for_gap = !gap_had_passed_ && last_finished_ && time >= *last_finished_;
+        const std::int64_t latest = time + std::max<std::int64_t>(longest_wait, job.max_age);
+        return latest < now || (!waits_for_gap && time + job.max_age + held < now);
     });
 }
 

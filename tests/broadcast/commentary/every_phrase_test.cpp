@@ -101,9 +101,11 @@ std::vector<Case> every_job() {
         {"penalty_time", plain(Penalty{"Ann", 0, PenaltyCode::time})},
         {"penalty_dq", plain(Penalty{"Ann", 0, disqualified})},
         {"pit_entry", plain(PitEntry{"Ann", 0, {}})},
+        {"pit_entry", at(500, PitEntry{"Ann", 0, {}}, SessionKind::qualifying)},
         {"pit_entry_call_pos", at(500, PitEntry{"Ann", 0, {}})},
         {"pit_entry_penalty", at(500, PitEntry{"Ann", 0, stop_go_10})},
         {"pit_exit", plain(PitExit{"Ann", 0, {}})},
+        {"pit_exit", at(500, PitExit{"Ann", 0, {}}, SessionKind::practice)},
         {"pit_exit_call_pos", at(500, PitExit{"Ann", 0, {}})},
         {"pit_exit_penalty", plain(PitExit{"Ann", 0, drive_through})},
         {"fastest_lap", plain(FastestLap{"Ann", {}, 0})},
@@ -244,10 +246,21 @@ TEST_F(EveryPhrase, of_a_look_at_the_grid_is_true_of_that_car) {
     EXPECT_FALSE(has("Down the grid to Ann, in first."));
 }
 
+TEST_F(EveryPhrase, of_a_stop_or_a_race_is_heard_in_races_alone) {
+    BoothMemory memory{.picker = LinePicker(pools, 1)};
+    const auto is_of_a_race = HasPattern("race|rejoin|stop|service|[Bb]ack (in|on|out)");
+    for (const Happening& what : std::vector<Happening>{PitEntry{"Ann", 0, {}}, PitExit{"Ann", 0, {}}}) {
+        const CommentaryJob job = at(500, what, SessionKind::qualifying);
+        EXPECT_THAT(lines(job), testing::Each(testing::Not(is_of_a_race)));
+        EXPECT_THAT(lines(plain(what)), testing::Contains(is_of_a_race));
+        EXPECT_FALSE(commentary_reply_lines(memory, job, looks, settings::CarNaming::names));
+    }
+}
+
 TEST_F(EveryPhrase, names_cars_as_the_settings_say) {
     const CommentaryJob job = plain(Accident{.driver = "Fay", .other = "Bea", .car = 5});
     EXPECT_EQ(lines(job, settings::CarNaming::numbers).front(),
-              "Trouble! car twelve and car eight are both involved. car eight was running second there.");
+              "Trouble! Car twelve and car eight are both involved. Car eight was running second there.");
     const CommentaryJob braces = plain(TrackCut{"{position} Lee", 99});
     EXPECT_EQ(lines(braces).front(), "{position} Lee cuts the track there.");
 }
@@ -307,7 +320,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
     check(follow_up_lines(at(31'000, TrackCut{driver_of(2), 2}), race, names), "follow_up_position");
     check(follow_up_lines(at(31'000, FormationLap{}), race, names), "follow_up");
 
-    EXPECT_EQ(asked_for.size(), 128U);
+    EXPECT_EQ(asked_for.size(), 132U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

@@ -329,6 +329,17 @@ TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
     EXPECT_EQ(count("overtake"), 0);
 }
 
+TEST_F(Calls, tell_what_happened_right_behind_the_last_one) {
+    start_race();
+    run_until(210);
+    line_lasts = std::chrono::seconds(3);
+    report(Type::Penalty, 5);
+    run_until(214);  // it was said, and the next call may come eight seconds later
+    report(Type::BestSessionLap, 0, "1:40.000");
+    run_until(230);
+    EXPECT_EQ(count("fastest_lap"), 1);
+}
+
 // Beside a game the model thinks for long, and the race goes on meanwhile.
 TEST_F(Calls, are_not_lost_while_the_analyst_thinks) {
     start_race();

@@ -16,7 +16,8 @@ std::size_t count_lines(const Pools& pools, const Phrase& phrase) {
     return count;
 }
 
-// "{position} for {driver}" begins with a number word, which may begin any sentence of the line.
+// Any sentence of the line may begin with a number word, as in "{position} for {driver}", or with "car
+// nineteen". A driver writes himself as he likes.
 std::string filled(std::string_view line, const NamedValues& values) {
     constexpr std::array number_words{"{position}", "{to}", "{from}", "{in}", "{places}"};
     std::string text;
@@ -25,7 +26,9 @@ std::string filled(std::string_view line, const NamedValues& values) {
         const std::string_view sentence = line.substr(0, line.find_first_not_of(".!? ", end));
         std::string words = fill_placeholders(sentence, values);
         const bool begins_small =
-            std::ranges::any_of(number_words, [&](const char* word) { return sentence.starts_with(word); });
+            words.starts_with("car ") || std::ranges::any_of(number_words, [&](const char* word) {
+                return sentence.starts_with(word);
+            });
         text += begins_small ? capitalised(words) : words;
         line.remove_prefix(sentence.size());
     }
