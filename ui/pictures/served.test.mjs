@@ -113,3 +113,12 @@ test.each(pages.flatMap((page) => [0, 3, 60].map((cars) => [page.path, cars, pag
     await page.close();
   },
 );
+
+// At its natural height the end of a large field, and the car in the picture with it, would lie below the screen.
+test("the leaderboard is as high as its source", { timeout: 60_000 }, async () => {
+  const page = await browser.open(`${servers[60].origin}/spectator/timing_tower`, { width: 500, height: 700 });
+  const lowest = `Math.max(...Array.from(document.querySelectorAll(".slides"), (row) => row.getBoundingClientRect().bottom))`;
+  await vi.waitFor(async () => expect(await page.run(lowest)).toBeGreaterThan(650), { timeout: 30_000, interval: 200 });
+  expect(await page.run(lowest)).toBeLessThanOrEqual(700);
+  await page.close();
+});

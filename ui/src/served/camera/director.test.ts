@@ -1,20 +1,20 @@
 import { expect, test } from "vitest";
 
 import type { BroadcastEvent, BroadcastEventType, TimingTowerEntry } from "../../bridge/contract";
-import { type Cut, direct, duringReplay, startDirector } from "./director";
+import { type Cut, direct, duringReplay, type Field, raceOf, startDirector } from "./director";
 import { manualReplay, withNews } from "./events";
 
 const cars = [-2, 0, 1, 2, 3].map((id) => ({ id, pit: Number(id === 1) }) as TimingTowerEntry);
 const event = (event_type: BroadcastEventType, second: number, car_index: number) => ({ event_type, time_ms: second * 1000, car_index }) as BroadcastEvent;
 
 // Every cut with its second. The game keeps listing what has happened, and plays a replay for as long as was asked.
-function broadcast(happenings: BroadcastEvent[], [from, to]: [number, number], bufferFrom = 0) {
+function broadcast(happenings: BroadcastEvent[], [from, to]: [number, number], bufferFrom = 0, field = (_: number): Omit<Field, "camera"> => ({ cars })) {
   const cuts: [number, Cut][] = [];
   const listed = (now: number) => withNews([], happenings.filter(({ time_ms }) => time_ms <= now));
   let [state, replayEnd] = [startDirector(listed(from * 1000), from * 1000), 0];
   for (let now = from * 1000; now <= to * 1000; now += 1000) {
     const camera = { is_replay_playing: now < replayEnd, replay_window: { lower: bufferFrom * 1000, upper: now } };
-    const [next, cut] = direct(state, { cars, camera }, listed(now), now);
+    const [next, cut] = direct(state, { ...field(now / 1000), camera }, listed(now), now);
     state = next;
     if (cut) cuts.push([now / 1000, cut]);
     if (cut && "replay" in cut) replayEnd = now + cut.replay.duration_ms;
@@ -40,6 +40,24 @@ test("a replay waits for 12 quiet seconds and a minute since the last, and must 
   ]);
   expect(replays(happenings, [100, 139], 101)).toEqual([]);
   expect(broadcast([...happenings, event("Accident", 125, 0)], [100, 136]).at(-1)![0]).toBe(123);
+});
+
+// Of a race whose time is up at 100 s. They come home at these seconds; the second one stands before the line.
+const finish = (sessionType: number) => (now: number) => {
+  const entries = [130, 135, 150, 160, 170].map((home, id) => ({
+    id, position: id + 1, pit: now < home || id === 1 ? 0 : null, stopped: id === 1, lap_distance: (200 + now - home) % 100 / 100,
+  }) as TimingTowerEntry);
+  const feeds = { timing_tower: { session_type: sessionType, session_phase: now < 100 ? 5 : 6 }, race_progress: { remaining_ms: Math.max(100 - now, 0) * 1000 } };
+  return { race: raceOf(feeds as never), cars: entries };
+};
+
+test("the first three come home in the picture, and no replay runs meanwhile", () => {
+  const happenings = [event("Overtake", 75, 4), event("Battle", 124, 4), event("Accident", 145, 3)];
+  const cuts = broadcast(happenings, [70, 165], 0, finish(10));
+  const shownAt = (time: number) => cuts.filter(([second]) => second <= time).at(-1)![1];
+  expect([121, 129, 141, 149].map(shownAt)).toEqual([0, 0, 2, 2].map((follow) => ({ follow })));
+  expect(cuts.filter(([, cut]) => "replay" in cut).map(([second]) => second)).toEqual([157]);
+  expect(broadcast(happenings, [70, 165], 0, finish(4))).not.toContainEqual([121, { follow: 0 }]); // in qualifying
 });
 
 test("behind a replay that was started by hand it goes on", () => {

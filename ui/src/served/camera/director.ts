@@ -1,4 +1,5 @@
 import type { BroadcastEvent, CameraStateData, TimingTowerEntry } from "../../bridge/contract";
+import type { Feeds } from "../../overlays/kit";
 import { kinds, markOf, replayOf, type ReplayRequest } from "./events";
 
 export interface DirectorState {
@@ -9,6 +10,7 @@ export interface DirectorState {
   worthAReplay: BroadcastEvent[]; // newest first
 }
 export interface Field {
+  race?: { isOver: boolean; msLeft: number }; // over: its time is up, and the leader on his last lap
   cars: TimingTowerEntry[];
   camera: Pick<CameraStateData, "is_replay_playing" | "replay_window">;
 }
@@ -22,6 +24,11 @@ const ms = {
   replayBefore: 11_000,
   replayAfter: 4000,
 };
+
+export function raceOf({ timing_tower: tower, race_progress: progress }: Feeds): Field["race"] {
+  const [race, over] = [10, 6];
+  if (tower?.session_type === race) return { isOver: tower.session_phase === over, msLeft: progress?.remaining_ms ?? Infinity };
+}
 
 // What happened before it was switched on is not its business.
 export const startDirector = (events: BroadcastEvent[], now: number): DirectorState => ({
@@ -43,9 +50,9 @@ export const duringReplay = (state: DirectorState, { car_index }: BroadcastEvent
 const priority = (event: BroadcastEvent) => kinds[event.event_type]?.priority;
 const isReplayable = ({ event_type }: BroadcastEvent) => event_type === "Accident" || event_type === "Overtake";
 
-// The automatic director: incidents at once, fights when the shot has had its time, replays when it is quiet, and
-// otherwise down the field. `events` are newest first.
-export function direct(before: DirectorState, { cars, camera }: Field, events: BroadcastEvent[], now: number): [DirectorState, Cut?] {
+// The automatic director: the podium at the flag, incidents at once, fights when the shot has had its time, replays when
+// it is quiet, and otherwise down the field. `events` are newest first.
+export function direct(before: DirectorState, { race, cars, camera }: Field, events: BroadcastEvent[], now: number): [DirectorState, Cut?] {
   const news = events.filter((event) => !before.seen.has(markOf(event)) && cars.some(({ id }) => id === event.car_index));
   const state: DirectorState = {
     ...before,
@@ -55,6 +62,8 @@ export function direct(before: DirectorState, { cars, camera }: Field, events: B
   };
   if (camera.is_replay_playing) return [state];
   const follow = (car: number, urgent = false): [DirectorState, Cut] => [{ ...state, shot: { car, since: now, urgent } }, { follow: car }];
+  const finisher = race?.isOver && nextOfPodium(cars);
+  if (finisher && finisher.lap_distance > 0.9) return state.shot.car === finisher.id ? [state] : follow(finisher.id, true);
   const hadItsTime = now - state.shot.since >= ms.shortestShot;
 
   const incident = news.find((event) => priority(event) === "high");
@@ -63,7 +72,8 @@ export function direct(before: DirectorState, { cars, camera }: Field, events: B
   const fight = news.find((event) => priority(event) === "medium");
   if (fight) return follow(fight.car_index);
 
-  const shown = replayDue(state, camera, now);
+  const mayMissFlag = race && (race.isOver ? nextOfPodium(cars) : race.msLeft < ms.replayBefore + ms.replayAfter);
+  const shown = mayMissFlag ? undefined : replayDue(state, camera, now);
   if (shown) {
     const replay = replayOf(shown, shown.time_ms - ms.replayBefore, ms.replayBefore + ms.replayAfter);
     return [duringReplay(state, shown, now), { replay }];
@@ -77,6 +87,9 @@ function replayDue(state: DirectorState, { replay_window: buffer }: Field["camer
   const inBuffer = state.worthAReplay.filter(({ time_ms }) => time_ms - ms.replayBefore >= buffer.lower && time_ms + ms.replayAfter <= buffer.upper);
   return inBuffer.find((event) => priority(event) === "high") ?? inBuffer[0];
 }
+
+// Who is home is neither on the track nor in the pits. Nobody waits for one who stands or has pitted.
+const nextOfPodium = (cars: TimingTowerEntry[]) => cars.find(({ position, pit, stopped }) => position <= 3 && pit === 0 && !stopped);
 
 // Below 0: he has left.
 function nextOnTrack(cars: TimingTowerEntry[], after: number | undefined) {
