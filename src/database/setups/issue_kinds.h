@@ -77,7 +77,8 @@ inline constexpr std::int64_t usual_rules_since = 2, never = std::numeric_limits
 
 struct SetupIssueKindRow {
     // What its figures are of: some are comparable only for a while, or only in the same kind of session.
-    enum class About : std::uint8_t { car, ducts, pressure };
+    // Those of slides hold until something moves that shifts the balance.
+    enum class About : std::uint8_t { car, ducts, pressure, slides };
 
     SetupIssueKind kind;
     std::string_view name;                         // in the store, and in the texts: setup.issue.understeer
@@ -116,31 +117,31 @@ inline constexpr std::array rows{
     Row{.kind = bottoming_rear, .name = "bottoming_rear"},
     Row{.kind = ride_height_too_low, .name = "ride_height_too_low", .family = "ride height"},
     Row{.kind = ride_height_too_high, .name = "ride_height_too_high", .family = "ride height"},
-    Row{.kind = front_arb_too_stiff, .name = "front_arb_too_stiff", .family = "front bar", .rules_since = 3},
-    Row{.kind = rear_arb_too_stiff, .name = "rear_arb_too_stiff", .family = "rear bar", .rules_since = 3},
-    Row{.kind = front_arb_too_soft, .name = "front_arb_too_soft", .family = "front bar", .rules_since = 3},
-    Row{.kind = rear_arb_too_soft, .name = "rear_arb_too_soft", .family = "rear bar", .rules_since = 3},
+    Row{.kind = front_arb_too_stiff, .name = "front_arb_too_stiff", .family = "front bar", .rules_since = 3, .about = About::slides},
+    Row{.kind = rear_arb_too_stiff, .name = "rear_arb_too_stiff", .family = "rear bar", .rules_since = 3, .about = About::slides},
+    Row{.kind = front_arb_too_soft, .name = "front_arb_too_soft", .family = "front bar", .rules_since = 3, .about = About::slides},
+    Row{.kind = rear_arb_too_soft, .name = "rear_arb_too_soft", .family = "rear bar", .rules_since = 3, .about = About::slides},
     Row{.kind = corner_balance_trait, .name = "corner_balance_trait"},
     Row{.kind = wheel_rate_too_stiff, .name = "wheel_rate_too_stiff", .family = "springs", .rules_since = 3},
     Row{.kind = wheel_rate_too_soft, .name = "wheel_rate_too_soft", .family = "springs", .rules_since = 3},
     Row{.kind = bump_stop_engaging_too_often, .name = "bump_stop_engaging_too_often"},
     Row{.kind = dampers_too_stiff, .name = "dampers_too_stiff", .family = "dampers", .rules_since = 3},
     Row{.kind = dampers_too_soft, .name = "dampers_too_soft", .family = "dampers", .rules_since = 3},
-    Row{.kind = understeer, .name = "understeer", .family = "balance", .rules_since = 3},
-    Row{.kind = oversteer, .name = "oversteer", .family = "balance", .rules_since = 3},
-    Row{.kind = low_speed_understeer, .name = "low_speed_understeer", .family = "slow balance", .rules_since = 3, .band = "low-speed", .verdict = "understeer"},
-    Row{.kind = high_speed_oversteer, .name = "high_speed_oversteer", .family = "fast balance", .rules_since = 3, .band = "high-speed", .verdict = "oversteer", .only_in_the_dry = true},
-    Row{.kind = high_speed_oversteer_springs, .name = "high_speed_oversteer_springs", .rules_since = 3},
-    Row{.kind = high_speed_oversteer_aero, .name = "high_speed_oversteer_aero", .family = "fast balance", .rules_since = 3, .only_in_the_dry = true},
-    Row{.kind = low_speed_oversteer, .name = "low_speed_oversteer", .family = "slow balance", .rules_since = 3, .band = "low-speed", .verdict = "oversteer"},
-    Row{.kind = high_speed_understeer, .name = "high_speed_understeer", .family = "fast balance", .rules_since = 3, .band = "high-speed", .verdict = "understeer", .only_in_the_dry = true},
+    Row{.kind = understeer, .name = "understeer", .family = "balance", .rules_since = 3, .about = About::slides},
+    Row{.kind = oversteer, .name = "oversteer", .family = "balance", .rules_since = 3, .about = About::slides},
+    Row{.kind = low_speed_understeer, .name = "low_speed_understeer", .family = "slow balance", .rules_since = 3, .band = "low-speed", .verdict = "understeer", .about = About::slides},
+    Row{.kind = high_speed_oversteer, .name = "high_speed_oversteer", .family = "fast balance", .rules_since = 3, .band = "high-speed", .verdict = "oversteer", .about = About::slides, .only_in_the_dry = true},
+    Row{.kind = high_speed_oversteer_springs, .name = "high_speed_oversteer_springs", .rules_since = 3, .about = About::slides},
+    Row{.kind = high_speed_oversteer_aero, .name = "high_speed_oversteer_aero", .family = "fast balance", .rules_since = 3, .about = About::slides, .only_in_the_dry = true},
+    Row{.kind = low_speed_oversteer, .name = "low_speed_oversteer", .family = "slow balance", .rules_since = 3, .band = "low-speed", .verdict = "oversteer", .about = About::slides},
+    Row{.kind = high_speed_understeer, .name = "high_speed_understeer", .family = "fast balance", .rules_since = 3, .band = "high-speed", .verdict = "understeer", .about = About::slides, .only_in_the_dry = true},
     Row{.kind = drag_limited, .name = "drag_limited", .only_in_the_dry = true},
-    Row{.kind = wing_trim, .name = "wing_trim", .family = "fast balance"},
+    Row{.kind = wing_trim, .name = "wing_trim", .family = "fast balance", .about = About::slides},
     Row{.kind = aero_imbalance_front, .name = "aero_imbalance_front", .family = "aero", .only_in_the_dry = true},
     Row{.kind = aero_imbalance_rear, .name = "aero_imbalance_rear", .family = "aero", .only_in_the_dry = true},
-    Row{.kind = splitter_too_aggressive, .name = "splitter_too_aggressive", .rules_since = 3},
+    Row{.kind = splitter_too_aggressive, .name = "splitter_too_aggressive", .rules_since = 3, .about = About::slides},
     Row{.kind = excessive_wheelspin, .name = "excessive_wheelspin"},
-    Row{.kind = preload_too_low, .name = "preload_too_low", .rules_since = 3},
+    Row{.kind = preload_too_low, .name = "preload_too_low", .rules_since = 3, .about = About::slides},
     Row{.kind = engine_overheating, .name = "engine_overheating"},
     Row{.kind = engine_running_hot, .name = "engine_running_hot"},
     Row{.kind = engine_cold, .name = "engine_cold"},

@@ -265,6 +265,17 @@ Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, cons
         car.display_name(), key_of(track), db.last_game());
 }
 
+Result<std::vector<ChangeTakenBack>> get_changes_taken_back(Database& db, const CarName& car,
+                                                            const TrackName& track) {
+    return db.readable_rows<ChangeTakenBack>(
+        {"SELECT IFNULL(i.applied_action_json, i.action_json), i.applied_session_id, i.applied_at, "
+         "i.unachievable_at FROM",
+         issues_of_a_car_on_a_track,
+         "AND i.action_json IS NOT NULL AND i.applied_at IS NOT NULL AND i.unachievable_at IS NOT NULL "
+         "AND i.last_skip_reason = ?4"},
+        car.display_name(), key_of(track), db.last_game(), slower_at_matching_fuel);
+}
+
 Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const CarName& car,
                                                             const TrackName& track, std::string_view category,
                                                             std::int64_t except_session) {
@@ -275,12 +286,12 @@ Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const 
         car.display_name(), key_of(track), db.last_game(), category, except_session);
 }
 
-Result<std::vector<IssueAction>> get_applied_issue_actions_for_session(Database& db,
-                                                                       const AppliedIn& applied) {
-    return db.rows<IssueAction>(R"sql(
-        SELECT issue_id, action_json FROM setup_issues WHERE applied_at IS NOT NULL AND unachievable_at IS NULL
-        AND IFNULL(applied_session_id = ?1, abs(applied_at - ?2) <= 60) AND (?3 IS NULL OR applied_at < ?3))sql",
-                                applied);
+Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, const CarName& car,
+                                                              const TrackName& track, const TimeSpan& span) {
+    return db.rows<IssueAction>(
+        {"SELECT i.issue_id, i.action_json FROM", issues_of_a_car_on_a_track,
+         "AND i.unachievable_at IS NULL AND i.applied_at > ?4 AND i.applied_at <= ?5"},
+        car.display_name(), key_of(track), db.last_game(), span);
 }
 
 Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, std::int64_t limit) {

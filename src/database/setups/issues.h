@@ -83,7 +83,7 @@ constexpr auto description(Of<AppliedChange>) {
 Result<> record_applied_change(Database& db, std::int64_t issue_id, const AppliedChange& change);
 // Pending again. With a session: only if it was applied in that one.
 Result<bool> clear_issue_applied(Database& db, std::int64_t issue_id, std::optional<std::int64_t> session_id);
-// The parameter stands at its limit.
+// The parameter stands at its limit, or lap times have taken an applied one back: see below.
 Result<bool> mark_issue_unachievable(Database& db, std::int64_t issue_id, std::string_view reason);
 // It was filed on a setup that the car no longer runs.
 Result<bool> supersede_issue(Database& db, std::int64_t issue_id);
@@ -115,6 +115,22 @@ Result<std::vector<AppliedAction>> get_applied_setup_actions(Database& db, const
 // Applied, but no later session has a timed lap yet. The newest first.
 Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, const CarName& car,
                                                               const TrackName& track);
+
+// Why a change was taken back.
+inline constexpr std::string_view slower_at_matching_fuel = "slower_at_matching_fuel";
+struct ChangeTakenBack {
+    std::string action_json;
+    std::optional<std::int64_t> session_id;  // in which it was applied; old rows name none
+    std::int64_t applied_at = 0, taken_back_at = 0;
+};
+constexpr auto description(Of<ChangeTakenBack>) {
+    using R = ChangeTakenBack;
+    return record("ChangeTakenBack", field<&R::action_json>(), field<&R::session_id>(),
+                  field<&R::applied_at>(), field<&R::taken_back_at>());
+}
+Result<std::vector<ChangeTakenBack>> get_changes_taken_back(Database& db, const CarName& car,
+                                                            const TrackName& track);
+
 Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const CarName& car,
                                                             const TrackName& track, std::string_view category,
                                                             std::int64_t except_session);
@@ -127,17 +143,15 @@ constexpr auto description(Of<IssueAction>) {
     using R = IssueAction;
     return record("IssueAction", field<&R::issue_id>(), field<&R::action_json>());
 }
-struct AppliedIn {
-    std::int64_t session_id = 0;
-    std::int64_t around = 0;  // rows that name no session count within a minute of this time
-    std::optional<std::int64_t> before;
+struct TimeSpan {
+    std::int64_t after = 0, until = 0;
 };
-constexpr auto description(Of<AppliedIn>) {
-    using R = AppliedIn;
-    return record("AppliedIn", field<&R::session_id>(), field<&R::around>(), field<&R::before>());
+constexpr auto description(Of<TimeSpan>) {
+    return record("TimeSpan", field<&TimeSpan::after>(), field<&TimeSpan::until>());
 }
-Result<std::vector<IssueAction>> get_applied_issue_actions_for_session(Database& db,
-                                                                       const AppliedIn& applied);
+// What was applied then, and has not been taken back.
+Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, const CarName& car,
+                                                              const TrackName& track, const TimeSpan& span);
 
 struct AppliedSetupIssue {
     std::int64_t issue_id = 0;

@@ -23,7 +23,13 @@ public:
     [[nodiscard]] std::optional<AidLevels> electronics_preference(VariantKey variant);
     [[nodiscard]] std::set<SetupParameter> levers_already_moved();
     // Those that built the newest setup of this variant, if it was slower than the one before.
-    [[nodiscard]] std::vector<std::int64_t> rows_behind_a_regression(VariantKey variant);
+    struct LostTime {
+        std::int64_t issue_id;
+        SetupAction action;
+    };
+    [[nodiscard]] std::vector<LostTime> changes_behind_a_regression(VariantKey variant);
+    // Timed laps with these bars and this wing. None: no setup has any.
+    [[nodiscard]] std::optional<std::size_t> laps_on_balance_of(const SetupValues& values, bool wet);
 
     // Completes `context`, and answers the rows to decide on.
     [[nodiscard]] std::vector<Row> read_for_pass(PassContext& context,
@@ -40,6 +46,8 @@ private:
     std::optional<std::int64_t> loaded_at(const SetupSnapshot& mid_session, std::int64_t session);
     std::vector<SetupSnapshot> driven_since_when(std::span<const Row> rows);
     std::optional<database::TirePressureReference> reference(bool wet);
+    [[nodiscard]] std::size_t laps_on(const DrivenSetup& setup, bool wet);
+    [[nodiscard]] bool was_taken_back(const SetupSnapshot& proposal) const;
     void add_support(std::vector<Row>& rows, const PassContext& context);
 
     database::Database& db_;
@@ -47,6 +55,7 @@ private:
     const names::CarName car_;
     const names::TrackName track_;
     std::vector<SetupSnapshot> snapshots_;
+    std::vector<database::ChangeTakenBack> taken_back_;
     std::array<std::optional<std::vector<DrivenSetup>>, 2> driven_;  // dry, wet
     std::map<std::tuple<std::int64_t, bool, std::optional<std::int64_t>>, Laps> laps_;
 };

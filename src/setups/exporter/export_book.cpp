@@ -65,7 +65,8 @@ void ExportBook::register_export(const ExportOrder& order, Entry entry, const Cl
              && (!best || newest_->pace->median < best->pace->median))
         best = newest_;
     newest_.reset();
-    if (auto bytes = platform::read_file(entry.file)) newest_ = Run{entry.file, std::move(*bytes)};
+    if (auto bytes = platform::read_file(entry.file))
+        newest_ = Run{entry.file, std::move(*bytes), std::move(entry.built_by)};
     unrecorded_ = std::move(entry.unrecorded);
 
     const auto waiting_since = entry.undo ? std::optional(order.lap_number) : last_.rows_wait_for_lap_after;
@@ -133,7 +134,9 @@ void ExportBook::check_pace(Workbench& bench, std::uint64_t number, std::int32_t
     const auto pace = robust_spread(*times);
     if (newest_) newest_->pace = pace;
     const auto& best = best_[last_.wet];
-    if (newest_ && pace && best && runs_meaningfully_slower(*best->pace, *pace) == true) freeze(bench, *best);
+    constexpr double standard_errors = 3;  // by the end of a session it was asked some ten times
+    if (newest_ && pace && best && runs_meaningfully_slower(*best->pace, *pace, standard_errors) == true)
+        freeze(bench, *best);
     last_.pace_checked_on_lap = lap;
     published_.set(last_);
 }
@@ -141,6 +144,7 @@ void ExportBook::check_pace(Workbench& bench, std::uint64_t number, std::int32_t
 void ExportBook::freeze(Workbench& bench, const Run& best) {
     constexpr std::string_view ours = "Corvex ";
     last_.frozen = true;
+    retire_what_built_the_newest(bench);
     std::string name = best.file.filename().string(), kept_at = "nowhere (write failed)";
     if (const auto at = name.find(ours); at != std::string::npos) {
         const auto copy = best.file.parent_path() / name.replace(at, ours.size(), "Corvex-Best ");
@@ -157,6 +161,16 @@ void ExportBook::freeze(Workbench& bench, const Run& best) {
         "kept at {}",
         last_.seat.car, last_.seat.track_key, *last_.session_id, *last_.confirmation_lap,
         newest_->pace->median, newest_->pace->count, best.pace->median, best.pace->count, kept_at);
+}
+
+// Else the next session would go on from the slower file, or make the same step anew.
+void ExportBook::retire_what_built_the_newest(Workbench& bench) const {
+    bench.writer.write_or_retry(
+        "CVX-5955 rows behind a slower file", [rows = newest_->built_by](Database& db) -> Result<> {
+            for (const std::int64_t id : rows)
+                TRY(database::mark_issue_unachievable(db, id, database::slower_at_matching_fuel));
+            return {};
+        });
 }
 
 void ExportBook::take_back(Workbench& bench, const Undo& undo) {

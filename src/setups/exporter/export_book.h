@@ -30,6 +30,7 @@ public:
         PerWheel<float> cold_psi;
         std::optional<SetupSnapshot> unrecorded;  // its snapshot, while there is no session to file it under
         std::optional<Undo> undo;
+        std::vector<std::int64_t> built_by;  // the rows that changed something in it
     };
     void register_export(const ExportOrder& order, Entry entry, const Clock& clock);
 
@@ -49,11 +50,13 @@ private:
     struct Run {
         std::filesystem::path file;
         std::string bytes;
+        std::vector<std::int64_t> built_by;
         std::optional<RobustSpread> pace = {};
     };
 
     void take_back(Workbench& bench, const Undo& undo);
     void freeze(Workbench& bench, const Run& best);
+    void retire_what_built_the_newest(Workbench& bench) const;
 
     Snapshot<LastExport>& published_;
     LastExport last_;

@@ -28,7 +28,7 @@ struct Draft {
     ManagedSetup setup;
     VariantKey variant;
     PressureOutcome pressures = PressureOutcome::plain;
-    std::vector<std::int64_t> rows_that_lost_time = {};
+    std::vector<CarRecords::LostTime> changes_that_lost_time = {};
     std::optional<database::ElectronicsLevels> preference = {};
     bool has_chosen_levels = false;  // by the driver, now or in an earlier session
 };
@@ -84,7 +84,7 @@ private:
             "track={}C)",
             variant.text(), air_temp(), order_.track_temp.value_or(0));
         Draft draft = fresh_draft(variant, order_.race, "primary");
-        draft.rows_that_lost_time = records_.rows_behind_a_regression(variant);
+        draft.changes_that_lost_time = records_.changes_behind_a_regression(variant);
         Exported exported = TRY(apply_findings_and_write(draft));
         const bool has_companion = variant.session != SessionKind::practice;
         remove_old(variant, *exported.path, has_companion ? std::optional(variant.wet) : std::nullopt);
@@ -249,9 +249,15 @@ private:
             context.previous_export = bench_.book.exported_at_for(seat_, order_.session_id);
         std::vector<Row> rows =
             records_.read_for_pass(context, starts_a_session() ? order_.session_id : std::nullopt);
-        std::erase_if(rows, [&](const Row& row) {
-            return std::ranges::count(draft.rows_that_lost_time, row.id()) > 0;
-        });
+        for (const auto& [id, action] : draft.changes_that_lost_time) {
+            std::erase_if(rows, [id = id](const Row& row) { return row.id() == id; });
+            context.taken_back.push_back(action);
+        }
+        constexpr std::size_t laps_to_compare = 5;
+        context.balance_waits_for_laps =
+            starts_a_session()
+            && records_.laps_on_balance_of(draft.setup.values, draft.variant.wet).value_or(laps_to_compare)
+                   < laps_to_compare;
         const std::vector<MarkedRow> overtaken = retire_corrected_wheels(rows, context.now);
         Decision decision = decide(rows, draft.setup, context);
         decision.applied.insert(decision.applied.end(), overtaken.begin(), overtaken.end());
@@ -302,8 +308,8 @@ private:
     }
 
     Result<> record_draft(Database& db, const Draft& draft) const {
-        for (const std::int64_t id : draft.rows_that_lost_time)
-            TRY(database::mark_issue_unachievable(db, id, "slower_at_matching_fuel"));
+        for (const auto& [id, action] : draft.changes_that_lost_time)
+            TRY(database::mark_issue_unachievable(db, id, database::slower_at_matching_fuel));
         if (draft.preference)
             TRY(database::save_electronics_preference(db, electronics_key(seat_, draft.variant),
                                                       *draft.preference));
@@ -341,7 +347,10 @@ private:
     Exported keep(const Draft& draft, Decision decision, const fs::path& path,
                   const std::optional<SetupSnapshot>& unrecorded) {
         ExportBook::Entry entry{
-            path, decision.setup.variant(draft.variant).tyre_pressures_psi, unrecorded, {}};
+            path, decision.setup.variant(draft.variant).tyre_pressures_psi, unrecorded, {}, {}};
+        for (const MarkedRow& row : decision.applied)
+            if (row.as_applied && is_garage_lever(row.as_applied->parameter))
+                entry.built_by.push_back(row.issue_id);
         if (order_.occasion == Occasion::session_change && !decision.applied.empty()) {
             entry.undo = {seat_, draft.variant, order_.session_id, {}, draft.setup, decision.setup};
             std::ranges::transform(decision.applied, std::back_inserter(entry.undo->rows),

@@ -18,7 +18,7 @@ public:
     void follow(const Seat& seat, const telemetry::TelemetryData& frame,
                 std::optional<std::int64_t> session_id);
     // Rows that were applied to a file on which no lap was driven are pending again.
-    void end_session() const;
+    void end_session();
 
     // Whether the last file has had its ten minutes and five laps, and was no slower than the best. The first
     // time on each lap the exporter has to look at the lap times: ask again.
@@ -33,8 +33,9 @@ private:
     [[nodiscard]] bool recognize(const LastExport& last, const telemetry::TelemetryData& frame);
 
     const Exporter& exporter_;
+    bool session_has_pits_ = false;
     // The numbers of the exports for which ...
-    std::uint64_t pits_visited_ = 0, waiting_logged_ = 0, frozen_told_ = 0;
+    std::uint64_t could_load_ = 0, waiting_logged_ = 0, frozen_told_ = 0;
 };
 
 // A tyre cannot be hot and below its cold pressure: then AC runs another file. False without all four

@@ -105,9 +105,8 @@ bool start_from_baseline(const BaselineQuestion& asked, FoundBaseline& found) {
     if (!baseline && !asked.car.ac_data) return false;
     if (!baseline) setup.ac_car = asked.car.ac_data;
     apply_ac_setup_ini(setup, baseline ? sections_of(*baseline) : defaults_of(*setup.ac_car));
-    if (asked.car.is_ac_without_window())
-        for (SetupVariant& variant : setup.variants)
-            variant.tyre_pressures_psi = setup.variant(practice_dry).tyre_pressures_psi;
+    for (SetupVariant& variant : setup.variants)
+        variant.tyre_pressures_psi = setup.variant(practice_dry).tyre_pressures_psi;
     if (!asked.wet) normalize_pressures(setup);
     return true;
 }

@@ -53,6 +53,8 @@ struct PassContext {
     std::optional<PerWheel<float>> brake_temps = {};  // the history's, in this weather
     std::optional<LearnedReference> reference = {};
     std::vector<SetupAction> not_driven_yet = {};  // applied; the newest first
+    std::vector<SetupAction> taken_back = {};      // by lap times, in the last two weeks
+    bool balance_waits_for_laps = false;           // too few to compare a further step with
     LeverHistory levers = {};
     std::optional<SetupSnapshot> best_pace = {};
 

@@ -109,6 +109,8 @@ LapsByFuel laps_by_fuel(const DrivenSetups& setups) {
     return bands;
 }
 
+bool was_driven(const DrivenSetup* setup) { return !setup->laps.empty(); }
+
 struct Duel {
     RobustSpread a, b;
 
@@ -136,23 +138,73 @@ std::optional<Duel> at_matching_fuel(const LapsByFuel& a, const LapsByFuel& b) {
     return Duel{*spread_a, *spread_b};
 }
 
-struct Standing {
-    bool was_beaten = false;
-    std::vector<std::string_view> has_beaten;  // their sessions
+// Every setup against every other one.
+struct Ranking {
+    explicit Ranking(const DrivenSetups& driven)
+        : groups(groups_of(driven, [](const SetupSnapshot&) { return true; })) {
+        std::vector<LapsByFuel> laps;
+        for (const Group& group : groups) laps.push_back(laps_by_fuel(group.members));
+        for (std::size_t a = 0; a < groups.size(); ++a)
+            for (std::size_t b = a + 1; b < groups.size(); ++b)
+                if (const auto duel = at_matching_fuel(laps[a], laps[b]))
+                    duels.push_back({&groups[a], &groups[b], *duel});
+        const auto driven_at = [](const Group& group) {
+            const auto newest = std::ranges::find_if(group.members, was_driven);
+            return newest == group.members.end() ? INT64_MIN : (*newest)->snapshot.created_at;
+        };
+        if (!groups.empty()) last = &*std::ranges::max_element(groups, {}, driven_at);
+    }
+
+    [[nodiscard]] std::vector<std::string_view> beaten_by(const Group& group) const {  // their sessions
+        std::vector<std::string_view> sessions;
+        for (const auto& [a, b, duel] : duels)
+            if ((a == &group && duel.a_wins()) || (b == &group && duel.b_wins()))
+                sessions.emplace_back((a == &group ? b : a)->newest().session_id);
+        return sessions;
+    }
+    // Among many old setups one is always faster than some other by chance, so it has to have beaten the last
+    // one, too.
+    [[nodiscard]] const Group* best() const {
+        const auto has_beaten = [&](const Group& winner, const Group& loser) {
+            return std::ranges::any_of(duels, [&](const Pair& pair) {
+                return (pair.a == &winner && pair.b == &loser && pair.duel.a_wins())
+                       || (pair.b == &winner && pair.a == &loser && pair.duel.b_wins());
+            });
+        };
+        for (const Group& group : groups) {
+            const auto beats_it = [&](const Group& other) { return has_beaten(other, group); };
+            if ((&group == last ? !beaten_by(group).empty() : has_beaten(group, *last))
+                && std::ranges::none_of(groups, beats_it))
+                return &group;
+        }
+        return nullptr;
+    }
+
+    struct Pair {
+        const Group *a, *b;
+        Duel duel;
+    };
+    std::vector<Group> groups;
+    std::vector<Pair> duels;
+    const Group* last = nullptr;  // that was driven
 };
 
 }
 
-double min_detectable_difference(const RobustSpread& a, const RobustSpread& b) {
-    const auto standard_error = [](const RobustSpread& of) {
-        return of.spread / std::sqrt(static_cast<double>(std::max<std::size_t>(of.count, 1)));
+double min_detectable_difference(const RobustSpread& a, const RobustSpread& b, double standard_errors) {
+    // A driver scatters alike with either setup, and a few laps show little of it.
+    const auto laps = [](const RobustSpread& of) {
+        return static_cast<double>(std::max<std::size_t>(of.count, 1));
     };
-    return std::max(2 * std::hypot(standard_error(a), standard_error(b)), 0.1);
+    const double variance =
+        (laps(a) * std::pow(a.spread, 2) + laps(b) * std::pow(b.spread, 2)) / (laps(a) + laps(b));
+    return std::max(standard_errors * std::sqrt(variance / laps(a) + variance / laps(b)), 0.1);
 }
 
-std::optional<bool> runs_meaningfully_slower(const RobustSpread& best, const RobustSpread& current) {
+std::optional<bool> runs_meaningfully_slower(const RobustSpread& best, const RobustSpread& current,
+                                             double standard_errors) {
     if (best.count < laps_to_tell || current.count < laps_to_tell) return std::nullopt;
-    return current.median - best.median > min_detectable_difference(best, current);
+    return current.median - best.median > min_detectable_difference(best, current, standard_errors);
 }
 
 std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey variant) {
@@ -193,58 +245,69 @@ std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey vari
 }
 
 std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant) {
-    const std::vector<Group> groups = groups_of(driven, [](const SetupSnapshot&) { return true; });
-    std::vector<LapsByFuel> laps;
-    for (const Group& group : groups) laps.push_back(laps_by_fuel(group.members));
-    std::vector<Standing> standings(groups.size());
-    int pairs = 0;
-    for (std::size_t a = 0; a < groups.size(); ++a)
-        for (std::size_t b = a + 1; b < groups.size(); ++b) {
-            const auto duel = at_matching_fuel(laps[a], laps[b]);
-            if (!duel) continue;
-            ++pairs;
-            pipeline_log.info(
-                "[SETUP] CVX-5985: '{}' sessions {} vs {} at matching fuel: {:.3f}s over {} laps vs {:.3f}s "
-                "over {} "
-                "laps",
-                variant.text(), groups[a].newest().session_id, groups[b].newest().session_id, duel->a.median,
-                duel->a.count, duel->b.median, duel->b.count);
-            if (!duel->a_wins() && !duel->b_wins()) continue;
-            const auto [faster, slower] = duel->a_wins() ? std::pair(a, b) : std::pair(b, a);
-            standings[faster].has_beaten.emplace_back(groups[slower].newest().session_id);
-            standings[slower].was_beaten = true;
-        }
-    const auto best = std::ranges::find_if(
-        standings, [](const Standing& each) { return !each.was_beaten && !each.has_beaten.empty(); });
-    if (best == standings.end()) {
+    const Ranking ranking(driven);
+    for (const auto& [a, b, duel] : ranking.duels)
+        pipeline_log.info(
+            "[SETUP] CVX-5985: '{}' sessions {} vs {} at matching fuel: {:.3f}s over {} laps vs {:.3f}s over "
+            "{} "
+            "laps",
+            variant.text(), a->newest().session_id, b->newest().session_id, duel.a.median, duel.a.count,
+            duel.b.median, duel.b.count);
+    const Group* best = ranking.best();
+    if (!best) {
         pipeline_log.info(
             "[SETUP] CVX-5985: no fuel-matched winner for '{}' ({} setups, {} pair(s) with {} laps a side in "
             "a "
             "shared {} L fuel band), falling back to the within-variant ranking",
-            variant.text(), groups.size(), pairs, laps_to_tell, fuel_band_l);
+            variant.text(), ranking.groups.size(), ranking.duels.size(), laps_to_tell, fuel_band_l);
         return std::nullopt;
     }
-    const Winner winner = winner_of(groups[static_cast<std::size_t>(best - standings.begin())], groups);
+    const Winner winner = winner_of(*best, ranking.groups);
+    const auto beaten = ranking.beaten_by(*best);
     pipeline_log.info(
         "[SETUP] CVX-5985: '{}' runs the sheet of session {} ({} type), faster at matching fuel than {} "
         "other "
         "setup(s) [sessions {}] - decided [{}]",
-        variant.text(), winner.snapshot->session_id, winner.snapshot->session_type, best->has_beaten.size(),
-        fmt::join(best->has_beaten, ","), decided_names(winner));
+        variant.text(), winner.snapshot->session_id, winner.snapshot->session_type, beaten.size(),
+        fmt::join(beaten, ","), decided_names(winner));
     return winner;
 }
 
 std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant) {
-    const auto was_driven = [](const DrivenSetup* setup) { return !setup->laps.empty(); };
     const auto newest = std::ranges::find_if(driven, [&](const DrivenSetup* setup) {
         return was_driven(setup) && setup->snapshot.session_type == name_of(variant.session);
     });
     if (newest == driven.end()) return std::nullopt;
     const auto before = std::find_if(newest + 1, driven.end(), was_driven);
-    if (before == driven.end() || groups_of({*newest, *before}, [](const auto&) { return true; }).size() < 2)
+    if (before != driven.end() && groups_of({*newest, *before}, [](const auto&) { return true; }).size() == 2)
+        if (const auto duel = at_matching_fuel(laps_by_fuel({*newest}), laps_by_fuel({*before}));
+            duel && duel->b_wins())
+            return Regression{*newest, *before};
+    // Small steps show only when they have added up.
+    const Ranking ranking(driven);
+    const Group* best = ranking.best();
+    if (!best || best == ranking.last || std::ranges::count(ranking.last->members, *newest) == 0)
         return std::nullopt;
-    const auto duel = at_matching_fuel(laps_by_fuel({*newest}), laps_by_fuel({*before}));
-    return duel && duel->b_wins() ? std::optional(Regression{*newest, *before}) : std::nullopt;
+    return Regression{*newest, *std::ranges::find_if(best->members, was_driven)};
+}
+
+bool is_still_slower(const DrivenSetups& driven, std::int64_t taken_back_at) {
+    const auto groups = groups_of(driven, [](const SetupSnapshot&) { return true; });
+    const auto is_later = [=](const DrivenSetup* setup) {
+        return setup->snapshot.created_at >= taken_back_at;
+    };
+    const Group *slower = nullptr, *faster = nullptr;  // as it was driven last before, and first afterwards
+    std::int64_t before = INT64_MIN, after = INT64_MAX;
+    for (const Group& group : groups)
+        for (const DrivenSetup* setup : group.members) {
+            const std::int64_t at = setup->snapshot.created_at;
+            if (!was_driven(setup)) continue;
+            if (is_later(setup) && at < after) faster = &group, after = at;
+            if (!is_later(setup) && at > before) slower = &group, before = at;
+        }
+    if (!slower || !faster || slower == faster) return true;  // nobody knows better yet
+    const auto duel = at_matching_fuel(laps_by_fuel(slower->members), laps_by_fuel(faster->members));
+    return !duel || runs_meaningfully_slower(duel->b, duel->a, 1) == true;
 }
 
 std::int64_t end_of_run(std::span<const database::TimelineLap> laps, std::int64_t exported_at) {

@@ -10,11 +10,14 @@
 // Which of the setups that were driven is the fastest, beyond what chance explains.
 namespace setups {
 
-// The smallest gap between two medians that their spreads do not explain.
-[[nodiscard]] double min_detectable_difference(const RobustSpread& a, const RobustSpread& b);
+// The smallest gap between two medians that their spreads do not explain. Who asks again with every lap wants
+// more standard errors than who asks once.
+[[nodiscard]] double min_detectable_difference(const RobustSpread& a, const RobustSpread& b,
+                                               double standard_errors = 2);
 // None: too few laps to tell.
 [[nodiscard]] std::optional<bool> runs_meaningfully_slower(const RobustSpread& best,
-                                                           const RobustSpread& current);
+                                                           const RobustSpread& current,
+                                                           double standard_errors = 2);
 
 // By these two setups are told apart.
 struct RankedLever {
@@ -60,8 +63,12 @@ struct Winner {
 struct Regression {
     const DrivenSetup *newest, *before;
 };
-// When the newest setup of this variant was clearly slower than the one that it replaced.
+// When the newest setup of this variant was clearly slower than the one that it replaced, or than the best
+// one before.
 [[nodiscard]] std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant);
+
+// The verdict that took a change back may have been chance: whether all laps since still speak for it.
+[[nodiscard]] bool is_still_slower(const DrivenSetups& driven, std::int64_t taken_back_at);
 
 // Until then only laps end that were begun on the old file and never went through the pits.
 [[nodiscard]] std::int64_t end_of_run(std::span<const database::TimelineLap> laps, std::int64_t exported_at);

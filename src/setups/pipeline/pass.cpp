@@ -103,7 +103,14 @@ private:
     // first goes: the other one waits for the next file.
     [[nodiscard]] bool is_one_balance_step_too_many(const Row& row) const {
         const int sign = row.action->balance_shift_sign();
-        if (sign == 0 || (!balance_has_moved_ && sign * net_balance_ >= 0)) return false;
+        if (sign == 0) return false;
+        if (context_.balance_waits_for_laps) {
+            pipeline_log.info(
+                "[SETUP] CVX-5985: holding {} for {} - too few laps on this balance to compare with",
+                row.label(), variant_);
+            return true;
+        }
+        if (!balance_has_moved_ && sign * net_balance_ >= 0) return false;
         pipeline_log.info(
             "[SETUP] CVX-5985: holding {} for {} - {} {} would be a second balance step this export (net "
             "{:+} "

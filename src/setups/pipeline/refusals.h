@@ -31,6 +31,7 @@ enum class SkipReason : std::uint8_t {
     held_by_seed_band,
     in_car_decision_expired,
     balance_step_capped,
+    taken_back_by_lap_times,
 };
 
 enum class SkipGrade : std::uint8_t {
@@ -43,7 +44,7 @@ struct SkipKind {
     std::string_view name;  // as it is stored
     SkipGrade grade;
 };
-inline constexpr std::array<SkipKind, 24> skip_kinds{{
+inline constexpr std::array<SkipKind, 25> skip_kinds{{
     {"below_threshold", SkipGrade::conditional},
     {"excluded_parameter", SkipGrade::permanent},
     {"no_structured_action", SkipGrade::permanent},
@@ -68,8 +69,9 @@ inline constexpr std::array<SkipKind, 24> skip_kinds{{
     {"held_by_seed_band", SkipGrade::held_back},
     {"in_car_decision_expired", SkipGrade::permanent},
     {"balance_step_capped", SkipGrade::held_back},
+    {"taken_back_by_lap_times", SkipGrade::held_back},
 }};
-static_assert(skip_kinds.size() == static_cast<std::size_t>(SkipReason::balance_step_capped) + 1);
+static_assert(skip_kinds.size() == static_cast<std::size_t>(SkipReason::taken_back_by_lap_times) + 1);
 
 [[nodiscard]] constexpr const SkipKind& kind_of(SkipReason reason) {
     return skip_kinds[static_cast<std::size_t>(reason)];

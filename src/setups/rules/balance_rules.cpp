@@ -48,9 +48,18 @@ void log_gates(const Window& window, const Rates& rates) {
         n(oversteer) - n(slow_oversteer) - n(mid_oversteer) - n(fast_oversteer));
 }
 
+// Softening one end does what stiffening the other does. They take turns, so that neither bar ends far from
+// where it belongs.
+bool is_turn_of_other_bar(const LeverHistory& levers, SetupParameter bar) {
+    const SetupParameter other = bar == FrontArb ? RearArb : FrontArb;
+    return levers.exhausted(bar, Decrease)
+           || (!levers.exhausted(other, Increase)
+               && levers.times_applied(bar, Decrease) > levers.times_applied(other, Increase));
+}
+
 IssueList understeer_in_slow_corners(const Window& window, const Rates& rates) {
     const float rate = rates.slow.understeer;
-    const bool front_is_soft = window.car.levers.already_moved(FrontArb, Decrease);
+    const bool front_is_soft = is_turn_of_other_bar(window.car.levers, FrontArb);
     return {{.kind = Kind::low_speed_understeer,
              .category = Category::suspension,
              .severity = high_if(rate > 4),
@@ -191,7 +200,7 @@ IssueList wheelspin(const Window& window) {
     return issues;
 }
 
-// First the bar of the end that slides is softened; once that was tried, the other is stiffened.
+// First the bar of the end that slides is softened, then the other is stiffened.
 IssueList bar_against(const Window& window, Slide slide) {
     struct Cure {
         Kind kind;
@@ -209,7 +218,7 @@ IssueList bar_against(const Window& window, Slide slide) {
                          [](float own, float other, bool) { return own > 1.5F * other && own > 0.05F; }))
         return {};
     const std::size_t axle = slide == Slide::understeer ? front_axle : rear_axle;
-    const bool is_soft = window.car.levers.already_moved(FrontArb + axle, Decrease);
+    const bool is_soft = is_turn_of_other_bar(window.car.levers, FrontArb + axle);
     const Cure& cure = cures[axle][is_soft ? 1 : 0];
     return {{.kind = cure.kind,
              .category = Category::suspension,

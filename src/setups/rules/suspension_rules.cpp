@@ -218,9 +218,11 @@ IssueList dampers(const Window& window) {
     const bool is_restless = window.weight_transfer_variation > restless_variation;
     IssueList issues;
     if (skips_over_kerbs(window, 0.55F, often_a_lap)) {
-        if (window.confirms(Band::overall, Slide::oversteer, window.slides_per_sample(false),
-                            window.slides_per_sample(true),
-                            [](float own, float other, bool) { return own > 0.05F && own > 1.2F * other; }))
+        // In doubt it is the front, so here even a chance lead counts.
+        if (window.shows_unaided(Band::overall, Slide::oversteer, window.slides_per_sample(false),
+                                 window.slides_per_sample(true), [](float own, float other, bool) {
+                                     return own > 0.05F && own > 1.2F * other;
+                                 }))
             return {stiff_dampers(window, rear_axle)};
         issues.push_back(stiff_dampers(window, front_axle));
     } else if (contacts_per_lap(window) > often_a_lap || is_restless) {

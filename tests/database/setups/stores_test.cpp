@@ -58,7 +58,7 @@ TEST_F(SetupStores, the_life_of_an_issue) {
     EXPECT_EQ(applied.applied_filed, true);
     EXPECT_EQ(offered(1), 1);
     EXPECT_EQ(get_applied_setup_actions(db, porsche, spa).value().at(0).action_json, "[1]");
-    EXPECT_EQ(get_applied_issue_actions_for_session(db, {.session_id = 1}).value().size(), 1);
+    EXPECT_EQ(get_issue_actions_applied_in(db, porsche, spa, {0, db.now()}).value().size(), 1);
     EXPECT_EQ(first_applied_at_after(db, 1, 0).value(), db.now());
     EXPECT_EQ(get_unproven_applied_actions(db, porsche, spa).value().size(), 1);
     drive({.session = start({})});

@@ -273,6 +273,28 @@ TEST_F(Pass, a_row_that_was_measured_on_another_setup_is_superseded) {
     EXPECT_THAT(fates(), ElementsAre("superseded", "bump_slow_front: 5.00 -> 6.00"));
 }
 
+TEST_F(Pass, any_bar_that_has_moved_since_has_answered_how_the_car_slid) {
+    context.snapshots = {snapshot_of(setup, race_dry)};
+    context.snapshots[0].arb_front = 5;
+    add("high_speed_understeer", decrease(RearWing)).session_id = 7;
+    add("drag_limited", decrease(RearWing)).session_id = 7;
+    add("dampers_too_soft", increase(FrontBumpDamper)).session_id = 7;
+    EXPECT_THAT(fates(),
+                ElementsAre("superseded", "rear_wing: 6.00 -> 5.00", "bump_slow_front: 5.00 -> 6.00"));
+}
+
+TEST_F(Pass, a_balance_step_that_lap_times_took_back_is_not_made_by_the_other_bar) {
+    context.taken_back = {decrease(FrontArb)};
+    add("rear_arb_too_soft", increase(RearArb));
+    EXPECT_THAT(fates(), ElementsAre("taken_back_by_lap_times"));
+    rows.clear();
+    add("high_speed_understeer", decrease(RearWing));
+    EXPECT_THAT(fates(), ElementsAre("rear_wing: 6.00 -> 5.00"));
+    rows.clear();
+    add("rear_arb_too_stiff", decrease(RearArb));
+    EXPECT_THAT(fates(), ElementsAre("arb_rear: 3.00 -> 2.00"));
+}
+
 TEST_F(Pass, a_wheel_that_the_reference_has_moved_since_needs_no_advice) {
     context.reference = {{25, 25, 25, 25}, 20, today};
     setup.variant(race_dry).measured_wheels = {true, true, true, false};

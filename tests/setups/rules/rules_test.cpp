@@ -283,6 +283,21 @@ const std::vector<Case>& cases() {
              d.car.levers.record(decrease(FrontArb), true);
          },
          {"low_speed_understeer high 75 RearArb+1", ducts}},
+        {"... and the rear one stiffened",
+         [](D& d) {
+             understeer_and_hot_brakes(d);
+             d.car.levers.record(decrease(FrontArb), true), d.car.levers.record(increase(RearArb), true);
+         },
+         {"low_speed_understeer high 75 FrontArb-1", ducts}},
+        {"a minute of understeer in a balanced stint",
+         [](D& d) {
+             d.every(10, {understeer, slow_understeer, unaided_understeer, unaided_slow_understeer});
+             d.changes.emplace_back([&d] {
+                 for (const Event event : {oversteer, slow_oversteer})
+                     d.sample.events[event] += d.taken < 120 && d.taken % 10 == 0 ? 1 : 0;
+             });
+         },
+         {}},
         {"a bar that cannot move",
          [](D& d) {
              understeer_and_hot_brakes(d);
@@ -394,6 +409,7 @@ const std::vector<Case>& cases() {
         {"... and understeer",
          [](D& d) {
              d.kerbs(0.7F), d.every(30, {understeer, unaided_understeer});
+             d.drive(300);
          },
          {"dampers_too_stiff low 65 FrontBumpFastDamper-1", "wheel_rate_too_stiff low 55 WheelRateFront-1"}},
         {"... and oversteer",
