@@ -11,7 +11,7 @@ int main(int count, char** all) {
     platform::have_standard_output();
     const app::Arguments arguments(all, static_cast<std::size_t>(count));
     if (std::ranges::count(arguments.subspan(1), std::string_view("--set-shortcut-aumid"))) {
-        app::mark_menu_entry();
+        app::mark_menu_entries();
         return 0;
     }
     if (count == 2 && arguments[1] == platform::list_vulkan_devices_argument)
@@ -22,7 +22,7 @@ int main(int count, char** all) {
         return 1;
     }
     app::choose_edition(arguments.subspan(1));
-    app::join_menu_entry();
+    app::join_menu_entry(app::edition_from_environment());
     app::choose_web_view();
     return app::run(arguments);
 }

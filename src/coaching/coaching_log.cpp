@@ -87,13 +87,14 @@ void CoachingLog::replaced(const CoachingMessage& old_line, const CoachingMessag
 
 void CoachingLog::rotate_when_full() {
     if (!may_rotate_) return;
-    std::error_code error;
-    const std::uintmax_t size = fs::file_size(path_, error);
-    if (error) return complain("Failed to stat log file", error.message());
-    if (size < size_limit) return;
+    // Not asked of the folder: for a file that is being written Windows' says an older size, often 0.
+    const long size = std::fseek(file_.get(), 0, SEEK_END) == 0 ? std::ftell(file_.get()) : -1;
+    if (size < 0) return complain("Failed to stat log file", std::strerror(errno));
+    if (static_cast<std::uintmax_t>(size) < size_limit) return;
 
     file_.reset();
     move_older_files();
+    std::error_code error;
     fs::rename(path_, older(1), error);
     may_rotate_ = !error;  // else every line would push the older files one further
     if (error) complain("Failed to rotate current log", error.message());

@@ -35,9 +35,12 @@ const wchar_t* own_web_view() { return _wgetenv(L"WEBVIEW2_BROWSER_EXECUTABLE_FO
 class Options : public ComObject<ICoreWebView2EnvironmentOptions> {
 public:
     // All pages of one origin share a process. And a page that was made in a hidden window would often stay
-    // blank in the shown one; ours sleep by themselves when nobody can see them.
+    // blank in the shown one; ours sleep by themselves when nobody can see them. SmartScreen would ask its
+    // maker about our own pages' addresses.
     HRESULT get_AdditionalBrowserArguments(LPWSTR* text) override {
-        return give(L"--process-per-site --disable-features=CalculateNativeWinOcclusion", text);
+        return give(
+            L"--process-per-site --disable-features=CalculateNativeWinOcclusion,msSmartScreenProtection",
+            text);
     }
     HRESULT get_TargetCompatibleBrowserVersion(LPWSTR* text) override { return give(oldest_web_view, text); }
     HRESULT get_Language(LPWSTR* text) override {

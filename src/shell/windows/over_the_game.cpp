@@ -31,7 +31,7 @@ void layered_and_opaque(HWND frame, bool through) {
     if (through) SetLayeredWindowAttributes(frame, 0, 255, LWA_ALPHA);
 }
 
-// Shows as it should; some report that the page still takes the clicks.
+// For Wine, which shows no layered window. On Windows the page still takes the clicks.
 void only_transparent(HWND frame, bool through) { change_style(frame, WS_EX_TRANSPARENT, through); }
 
 struct Way {
@@ -40,9 +40,9 @@ struct Way {
     bool draws_page_itself = false;
 };
 constexpr std::array<Way, 4> ways{{{"layered", layered},
+                                   {"composed", layered, true},
                                    {"opaque", layered_and_opaque},
-                                   {"transparent", only_transparent},
-                                   {"composed", layered, true}}};
+                                   {"transparent", only_transparent}}};
 
 // The first one, unless somebody tries another.
 const Way& chosen_way() {

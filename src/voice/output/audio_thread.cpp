@@ -196,9 +196,9 @@ void AudioOutput::step(Instant now) {
         if (!quiet_since_) quiet_since_ = now;
         if (player_ && now - *quiet_since_ >= long_quiet) player_->rest();
     }
-    if (player_ && now - watched_at_ >= (now - started_at_ < 60s ? 1s : 10s)) {
+    if (now - watched_at_ >= (player_ && now - started_at_ < 60s ? 1s : 10s)) {
         watched_at_ = now;
-        watch_device();
+        player_ ? watch_device() : look_for_output();
     }
 }
 
@@ -228,6 +228,21 @@ bool AudioOutput::sounds_or_was_resent(const PlayPcm16& clip) {
     const Result<> resent = play(clip);
     if (!resent) audio_log.warning("[AUDIO] Resend after reinit failed: {}", resent.error().text);
     return resent.has_value();
+}
+
+// A headset may be switched on after the program. It is tried in silence first: one that refuses, ten seconds
+// later again, would fill the log.
+void AudioOutput::look_for_output() {
+    platform::AudioSystem& system = parts_.devices.system();
+    const auto listed = system.devices(output);
+    if (listed.empty() || failed_with_output_) return;
+    auto name = named_device(parts_.device);
+    if (name && !std::ranges::count(listed, *name, &platform::AudioDeviceInfo::name)) name.reset();
+    const platform::AudioFormat format{.rate = clip_rate, .channels = 2, .frames = 512};
+    if (!system.open_output(name, format, [](std::span<std::int16_t> out) { std::ranges::fill(out, 0); }))
+        return;
+    start_player();
+    failed_with_output_ = !player_;
 }
 
 bool AudioOutput::follow_default_device() {

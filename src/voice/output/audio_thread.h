@@ -51,6 +51,7 @@ private:
     bool reopen(std::string_view done, std::string_view failed);
     void run_check();
     [[nodiscard]] bool sounds_or_was_resent(const PlayPcm16& clip);
+    void look_for_output();
     void watch_device();
     [[nodiscard]] bool follow_default_device();
     void log_health(bool available);
@@ -59,6 +60,7 @@ private:
     std::optional<VoicePlayer> player_;
     std::optional<PlaybackCheck> check_;
     bool sound_taken_ = false;
+    bool failed_with_output_ = false;  // for another reason than the device, which would be the same again
     Instant now_, started_at_, watched_at_;
     std::optional<Instant> quiet_since_, played_at_;
 

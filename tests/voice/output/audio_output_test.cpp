@@ -219,6 +219,20 @@ TEST_F(Output, without_sound_the_coach_goes_on_and_a_rescan_finds_it) {
     EXPECT_FALSE(exists(root / "../escaped"));
 }
 
+TEST_F(Output, a_headset_that_comes_after_the_start_is_found) {
+    system.listed = {};
+    system.refuses = true;
+    start("Headset");
+    system.listed = {{"Speakers"}, {"Headset"}};
+    wait(60s);
+    EXPECT_EQ(log.count("Failed to initialize voice player"), 1U);
+    system.refuses = false;
+    wait(10s);
+    EXPECT_EQ(system.newest()->device, "Headset");
+    send(PlayPcm16{tone(1)});
+    EXPECT_THAT(system.listen(1), Each(257));
+}
+
 TEST_F(Output, commentary_turns_and_the_switch) {
     start();
     const auto reply_to = [&](bool abandoned) -> std::string {
