@@ -54,6 +54,11 @@ TELL_SCREEN = """for (const data of Object.values(kept.viewer.last))
     await kept.screen.run(`sockets.forEach((socket) => socket.onmessage({ data: ${JSON.stringify(data.toString())} }))`)"""
 
 
+def clock(seconds):
+    minutes, rest = divmod(round(max(seconds, 0), 1), 60)
+    return f"{minutes:.0f}:{rest:04.1f}"
+
+
 class Race(Booth):
     def test_race(self):
         FOLDER.mkdir(parents=True, exist_ok=True)
@@ -105,20 +110,17 @@ class Race(Booth):
             key = (line["created_at_ms"], line["text"])
             if key not in self.lines:
                 self.lines.add(key)
-                at = max(now["time"] - (time.time() - line["created_at_ms"] / 1000) * int(SPEED_UP), 0)
-                print(f"{at // 60:.0f}:{at % 60:04.1f}  {line['speaker']}: {line['text']}", file=self.heard)
+                at = now["time"] - (time.time() - line["created_at_ms"] / 1000) * int(SPEED_UP)
+                print(f"{clock(at)}  {line['speaker']}: {line['text']}", file=self.heard)
         names = {car["car"]: f"{car['name']} #{car['number']}" for car in now["cars"]}
         for told in self.game.happenings[self.told:]:
             if told["what"] not in ("sector", "moment", "truth"):
                 who = {key: names.get(value, value) if "car" in key else value for key, value in told.items() if value is not None}
-                print(f"{told['at'] // 60:.0f}:{told['at'] % 60:04.1f}  {who}", file=self.truth)
+                print(f"{clock(told['at'])}  {who}", file=self.truth)
         self.told = len(self.game.happenings)
 
     def picture(self, now):
         number = next(self.pictures)
-        if GAME != "acc" and number % 2:  # there somebody at the game's own keys changes the camera
-            self.watched = (self.watched + 7) % len(now["cars"])
-            self.game.tell(f"watch {self.watched}")
         shown = self.feed("viewer", "camera_state")
         index = shown.get("focused_car_index", -1) - FIRST_CAR if GAME == "acc" else self.watched
         car = next((car for car in now["cars"] if car["car"] == index), None)
@@ -127,9 +129,12 @@ class Race(Booth):
         self.page("screen", "run", f"document.querySelector('#game').innerHTML = {json.dumps(html.escape(told))}")
         self.outside(TELL_SCREEN)
         time.sleep(0.6)  # the leaderboard is painted twice a second
-        name = f"{number:03d}_{now['time'] // 60:02.0f}m{now['time'] % 60:02.0f}s.png"
+        name = f"{number:03d}_{int(now['time']) // 60:02}m{int(now['time']) % 60:02}s.png"
         self.outside("writeFileSync(given[0], await kept.screen.picture())", str(FOLDER / name))
         print(f"---- {name}  {told}", file=self.heard)
+        if GAME != "acc" and number % 2 == 0:  # there somebody at the game's own keys changes the camera
+            self.watched = (self.watched + 7) % len(now["cars"])
+            self.game.tell(f"watch {self.watched}")
         order = sorted(now["cars"], key=lambda each: each["position"])
         rows = ", ".join(f"{each['position']} {each['name']} #{each['number']} {each['laps'] + each['fraction']:.2f}"
                          + (" home" if each["finished"] else "") + (f" {each['place']}" if each["place"] != "track" else "")
