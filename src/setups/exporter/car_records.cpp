@@ -261,22 +261,51 @@ std::vector<CarRecords::LostTime> CarRecords::changes_behind_a_regression(Varian
     return changes;
 }
 
+// With the same bars and wing, this one first
+std::vector<std::int64_t> CarRecords::sessions_balanced_as(std::int64_t session, bool wet) {
+    std::vector<std::int64_t> sessions{session};
+    const auto balance = [](const SetupSnapshot& of) {
+        return std::tuple(of.arb_front, of.arb_rear, of.rear_wing);
+    };
+    const DrivenSetups all = driven(wet);
+    const auto own = std::ranges::find_if(all, [&](const DrivenSetup* setup) {
+        return !setup->snapshot.is_proposal && setup->snapshot.session_id == std::to_string(session);
+    });
+    for (const DrivenSetup* setup : own == all.end() ? DrivenSetups() : all)
+        if (const auto other = number_from<std::int64_t>(setup->snapshot.session_id);
+            other && !setup->laps.empty() && balance(setup->snapshot) == balance((*own)->snapshot)
+            && std::ranges::count(sessions, *other) == 0)
+            sessions.push_back(*other);
+    return sessions;
+}
+
+// Who drives four laps an evening shows a symptom, too: over several evenings on the same balance.
 void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context) {
     if (!context.driven_sessions) return;
-    std::map<std::pair<std::int64_t, std::string>, Result<std::vector<std::int32_t>>> detections;
+    std::map<std::pair<std::int64_t, std::string>, std::optional<SymptomSupport>> known;
+    const auto support_in = [&](std::int64_t session, bool wet, const Row& row) {
+        const auto [support, is_new] = known.try_emplace({session, row.label()});
+        if (!is_new) return support->second;
+        const Laps& laps = clean_laps(session, wet);
+        const auto passes =
+            database::get_issue_pass_indexes(db_, session, {row.issue_type, row.affected_area});
+        if (!laps || !passes) return support->second;
+        std::vector<std::int32_t> numbers;
+        for (const database::LapFuelRow& lap : *laps) numbers.push_back(lap.lap_number);
+        return support->second = symptom_support(numbers, *passes);
+    };
     for (Row& row : rows) {
         if (!is_judged_on_clean_laps(row)
             || std::ranges::count(*context.driven_sessions, row.session_id) == 0)
             continue;
-        const Laps& laps = clean_laps(row.session_id, row.measured_wet.value_or(context.variant.wet));
-        const auto [passes, is_new] = detections.try_emplace({row.session_id, row.label()});
-        if (is_new)
-            passes->second =
-                database::get_issue_pass_indexes(db_, row.session_id, {row.issue_type, row.affected_area});
-        if (!laps || !passes->second) continue;
-        std::vector<std::int32_t> numbers;
-        for (const database::LapFuelRow& lap : *laps) numbers.push_back(lap.lap_number);
-        row.support = symptom_support(numbers, *passes->second);
+        const bool wet = row.measured_wet.value_or(context.variant.wet);
+        row.support = support_in(row.session_id, wet, row);
+        if (!row.support || row.support->clean_laps >= laps_to_judge
+            || row.session_id == context.live_session)
+            continue;
+        for (const std::int64_t other : sessions_balanced_as(row.session_id, wet))
+            if (const auto more = other == row.session_id ? std::nullopt : support_in(other, wet, row))
+                *row.support += *more;
     }
 }
 

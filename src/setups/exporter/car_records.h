@@ -48,6 +48,7 @@ private:
     std::optional<database::TirePressureReference> reference(bool wet);
     [[nodiscard]] std::size_t laps_on(const DrivenSetup& setup, bool wet);
     [[nodiscard]] bool was_taken_back(const SetupSnapshot& proposal) const;
+    [[nodiscard]] std::vector<std::int64_t> sessions_balanced_as(std::int64_t session, bool wet);
     void add_support(std::vector<Row>& rows, const PassContext& context);
 
     database::Database& db_;

@@ -9,9 +9,18 @@ namespace setups {
 
 inline constexpr std::uint8_t required_confidence = 55;
 
+inline constexpr std::size_t laps_to_judge = 5;
+
 // In how many runs of five clean laps a symptom showed.
 struct SymptomSupport {
     std::size_t clean_laps = 0, passes = 0, passes_with_symptom = 0;
+
+    SymptomSupport& operator+=(const SymptomSupport& other) {
+        clean_laps += other.clean_laps;
+        passes += other.passes;
+        passes_with_symptom += other.passes_with_symptom;
+        return *this;
+    }
 };
 
 // A stored finding with its texts read.

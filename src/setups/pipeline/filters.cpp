@@ -83,12 +83,13 @@ struct Filters {
     }
 
     bool lacks_clean_laps(const Row& row) const {
-        constexpr std::size_t laps_needed = 5;
         if (!row.support) return false;
         const auto [laps, passes, with_symptom] = *row.support;
-        if (laps >= laps_needed && 2 * with_symptom > passes) return false;
+        // A lead over the whole stint takes some laps to show.
+        const std::size_t shows_late = is_about(row, About::slides) ? 1 : 0;
+        if (laps >= laps_to_judge && 2 * with_symptom + shows_late > passes) return false;
         const std::string why = fmt::format("{} clean lap(s) (need {}), symptom in {} of {} pass(es)", laps,
-                                            laps_needed, with_symptom, passes);
+                                            laps_to_judge, with_symptom, passes);
         if (row.session_id == context.live_session) {
             pipeline_log.info("[SETUP] CVX-5985: holding {} (issue {}) for {} - live session, {} so far",
                               row.label(), row.id(), variant, why);
@@ -240,16 +241,18 @@ Why reverses_an_undriven_change(const Row& row, const PassContext& context, cons
         lever(move.parameter).name, direction_name(move.direction));
 }
 
-// Some cars are fastest when they lean. Shifted by another lever they would only be slower once more.
-Why was_taken_back(const Row& row, const PassContext& context, const ManagedSetup&) {
+// Some cars are fastest when they lean: shifted by another lever they would only be slower once more.
+bool does_the_same(const SetupAction& one, const SetupAction& other) {
     const auto is_aero = [](SetupParameter p) { return p == RearWing || p == Splitter; };
-    const int sign = row.action ? row.action->balance_shift_sign() : 0;
-    const auto did_the_same = [&](const SetupAction& earlier) {
-        return earlier.balance_shift_sign() == sign
-               && is_aero(earlier.parameter) == is_aero(row.action->parameter);
-    };
-    const auto found =
-        sign == 0 ? context.taken_back.end() : std::ranges::find_if(context.taken_back, did_the_same);
+    const int shift = one.balance_shift_sign();
+    return shift == other.balance_shift_sign() && is_aero(one.parameter) == is_aero(other.parameter)
+           && (shift != 0 || (one.parameter == other.parameter && one.direction == other.direction));
+}
+
+Why was_taken_back(const Row& row, const PassContext& context, const ManagedSetup&) {
+    if (!row.action) return {};
+    const auto found = std::ranges::find_if(
+        context.taken_back, [&](const SetupAction& earlier) { return does_the_same(earlier, *row.action); });
     if (found == context.taken_back.end()) return {};
     return fmt::format("{} {} was slower not long ago", lever(found->parameter).name,
                        direction_name(found->direction));

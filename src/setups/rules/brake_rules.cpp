@@ -72,7 +72,9 @@ IssueList LockupRule::judge(const Window& window, Instant now) {
     const bool at_front = lockups[front_axle] > lockups[rear_axle];
     const std::size_t axle = at_front ? front_axle : rear_axle;
     const float share = static_cast<float>(lockups[axle]) / static_cast<float>(total);
-    if (share <= 0.7F) return {};
+    const bool leads = at_front ? window.leads_over_the_stint(Event::front_lockup, Event::rear_lockup)
+                                : window.leads_over_the_stint(Event::rear_lockup, Event::front_lockup);
+    if (share <= 0.7F || !leads) return {};
     const SetupDirection direction = bias_away_from[axle];
     if (const auto ago = bias_.blocks(direction, now)) {
         setup_log.info(

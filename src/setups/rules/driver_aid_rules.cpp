@@ -49,9 +49,8 @@ const Verdict* verdict_on(const Aid& aid, const Use& use) {
         return use.is_a_matter_of_balance ? nullptr : &aid.refinement;
     }
     const auto is_idle = [](float activations) { return activations < 3; };
-    return use.level >= 3 && is_idle(use.on_last_lap()) && std::ranges::count_if(use.laps, is_idle) >= 2
-               ? &aid.can_lower
-               : nullptr;
+    return use.level >= 3 && use.laps.size() >= 2 && std::ranges::all_of(use.laps, is_idle) ? &aid.can_lower
+                                                                                            : nullptr;
 }
 
 IssueList judge(const Window& window, const Aid& aid, const Use& use) {

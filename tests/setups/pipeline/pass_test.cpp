@@ -234,7 +234,7 @@ TEST_F(Pass, a_row_from_other_conditions_is_refused_at_its_gate) {
               "-"},
              {"oversteer", increase(RearWing),
               [](auto&r, auto&) {
-                  r.support = {10, 2, 1}, r.session_id = 7;
+                  r.support = {10, 3, 1}, r.session_id = 7;
               },
               "superseded"},
              {"oversteer", increase(RearWing),
