@@ -10,6 +10,9 @@
 //         [--at SECONDS,rain,3 ...]  changes what the game tells from then on, if it knows of it
 //         [--at SECONDS,spin,10 ...]  ... or what happens to the driver: see simulator/mishaps.h
 //         [--at SECONDS,pause,120 ...]  ... or to the game, for so many seconds: see Interruption
+// At the end come the texts that were offered and never heard, with what refused them.
+//     benchmark_heard --survey acc,lmu [--refused 1, and those that were heard at other times]
+// lets these games drive all that `survey` lists, for this.
 // Two that run side by side without tools/isolated read each other's game.
 #include "base/log.h"
 #include "base/text.h"
@@ -194,13 +197,27 @@ void apply(const Change& change, Moment& moment) {
     if (change.what == "time_left") moment.time_left = change.value - (moment.time - change.at);
 }
 
-}
+using Fates = std::map<std::string, Cockpit::Fate>;
 
-int main(int count, char** words) {
-    Arguments arguments({words, static_cast<std::size_t>(count)});
+// Among them every moment that the coach has a line for, as far as the stand-ins have it.
+constexpr std::array survey{
+    "--laps 12 --spare -4",
+    "--laps 10 --seed 2 --at 300,yellow,1 --at 420,yellow,0 --at 700,spin,8",
+    "--laps 8 --seed 3 --players-pace 1.03 --standing-start 1 --at 200,rain,4 --at 500,wets,1 "
+    "--at 700,rain,0 --at 1000,wets,0",
+    "--laps 8 --seed 4 --players-pace 0.985 --spare 0.3 --at 150,cut,1 --at 300,cut,1 --at 400,penalty,1 "
+    "--at 600,damage,0.4",
+    "--laps 8 --cars 1 --spare -3",
+    "--laps 7 --seed 5 --players-pace 1.25 --until-green 60",
+    "--kind practice --cars 8 --runs 4,5 --scatter 1 --at 200,cut,1 --at 350,cut,1 --at 500,cut,1 "
+    "--at 900,spin,6",
+    "--kind practice --cars 1 --laps 10 --scatter 1 --evenings 2 --at 500,rain,3",
+    "--kind qualifying --cars 12 --runs 3,3 --scatter 0.5 --at 250,cut,1",
+};
+
+void replay(Arguments& arguments, Fates& fates) {
     const std::string id = arguments.text("--game", "acc"), wanted = arguments.text("--log", "");
     const int levels = arguments.number("--levels", 6), evenings = arguments.number("--evenings", 1);
-    const bool refused = arguments.number("--refused", 0) != 0;
     std::vector<Change> changes;
     while (arguments.has("--at")) {
         const std::string text = arguments.text("--at", "");
@@ -275,8 +292,6 @@ int main(int count, char** words) {
         const std::string text = log.text();
         for (const std::string_view line : split(text, '\n'))
             if (!wanted.empty() && line.find(wanted) != std::string_view::npos) fmt::print("{}\n", line);
-        if (refused)
-            for (const auto& [what, times] : cockpit.unheard) fmt::print("{:4} {}\n", times, what);
         const auto laps = cockpit.store.lock()->rows<int, int>(
             "SELECT COUNT(*), IFNULL(SUM(is_wet), 0) FROM laps WHERE lap_time > 0");
         const auto [all, wet] = laps.value().front();
@@ -284,4 +299,62 @@ int main(int count, char** words) {
                    game.drive.end(), all, wet);
     }
     engineer.reset();  // its files lie in the folder of the drive, which goes first
+    for (const auto& [key, fate] : cockpit.fates) {
+        fates[key].heard += fate.heard;
+        for (const auto& [reason, times] : fate.refused) fates[key].refused[reason] += times;
+    }
+}
+
+// They stay refused.
+constexpr std::pair<std::string_view, std::string_view> without_moment[] = {
+    {"formation.restart_front", "late behind the call of the green flag"},
+    {"formation.restart_mid", "late behind the call of the green flag"},
+    {"formation.restart_back", "late behind the call of the green flag"},
+};
+
+std::string_view reason_for(const std::string& key, const Cockpit::Fate& fate) {
+    const auto found = std::ranges::find(without_moment, key, [](const auto& each) { return each.first; });
+    if (found != std::end(without_moment)) return found->second;
+    return fate.refused.size() == 1 && fate.refused.contains("known_already") ? "told in other words" : "";
+}
+
+// With `all`, those that were heard, too
+void print_unheard(const Fates& fates, bool all) {
+    fmt::print("---- offered, and never heard\n");
+    for (const auto& [key, fate] : fates) {
+        if ((fate.heard > 0 && !all) || key.empty()) continue;
+        fmt::print("{}:", key);
+        if (fate.heard > 0) fmt::print(" {} heard", fate.heard);
+        for (const auto& [reason, times] : fate.refused) fmt::print(" {} {}", times, reason);
+        const std::string_view reason = fate.heard > 0 ? "" : reason_for(key, fate);
+        fmt::print("{}{}\n", reason.empty() ? "" : "  -- ", reason);
+    }
+}
+
+void replay_survey(std::string_view games, Fates& fates) {
+    for (const std::string_view game : split(games, ','))
+        for (const std::string_view drive : survey) {
+            const std::string text = fmt::format("heard --game {} {}", game, drive);
+            fmt::print("======== {}\n", text);
+            std::vector<std::string> parts;
+            for (const std::string_view part : split(text, ' ')) parts.emplace_back(part);
+            std::vector<char*> words;
+            for (std::string& part : parts) words.push_back(part.data());
+            Arguments arguments(words);
+            replay(arguments, fates);
+        }
+}
+
+}
+
+int main(int count, char** words) {
+    Fates fates;
+    Arguments arguments({words, static_cast<std::size_t>(count)});
+    const std::string games = arguments.text("--survey", "");
+    const bool all = arguments.number("--refused", 0) != 0;
+    if (games.empty())
+        replay(arguments, fates);
+    else
+        replay_survey(games, fates);
+    print_unheard(fates, all);
 }

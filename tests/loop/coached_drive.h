@@ -26,6 +26,11 @@ struct CoachedDrive : StepInStore {
     };
     std::vector<Heard> heard;
     std::map<std::string, int> unheard;  // lines of the corner coach, by kind and reason
+    struct Fate {
+        int heard = 0;
+        std::map<std::string, int> refused;  // by reason
+    };
+    std::map<std::string, Fate> fates;  // of all lines, by their text's key
     telemetry::GameConnection connection;
     // Around the loop's own work: a benchmark measures it.
     std::function<void(loop::TelemetryLoop&)> run_loop = &loop::TelemetryLoop::tick;
@@ -107,6 +112,7 @@ private:
     void note(const coaching::TipSkipped& event) { note_unheard(queued_[event.line_id], event.reason); }
     void note(const coaching::TipPlayed& event) {
         const coaching::Tip& tip = queued_[event.line_id];
+        ++fates[tip.key].heard;
         heard.push_back({event.text, tip.category, tip.corner_label, tip.evidence});
         if (const auto frame = connection.last_frame.get()->frame) {  // else the driver has left
             heard.back().lap = frame->lap_number;
@@ -115,6 +121,10 @@ private:
         }
     }
     void note_unheard(const coaching::Tip& tip, const std::string& reason) {
+        if (reason == "consolidated_into_lead")
+            ++fates[tip.key].heard;  // in one sentence with another
+        else
+            ++fates[tip.key].refused[reason];
         if (tip.category.starts_with("loop_"))
             ++unheard[tip.category.substr(0, tip.category.find(':')) + " " + reason];
     }

@@ -12,7 +12,8 @@ namespace coaching {
 namespace {
 
 Tip tip_of(const QueueCore& queue, const CoachingMessage& line, double time) {
-    Tip tip{.text = line.text,
+    Tip tip{.key = line.key,
+            .text = line.text,
             .category = line.category,
             .reason = line.reason,
             .corner_label = line.corner_label,

@@ -9,6 +9,7 @@ namespace coaching {
 
 // Empty texts: none. Times are those of the loop's clock, in seconds.
 struct Tip {
+    std::string key;  // of its text
     std::string text, category, reason, corner_label;
     std::string evidence;  // of the corner coach
     std::optional<std::uint32_t> lap_number;
