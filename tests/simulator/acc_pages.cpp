@@ -160,14 +160,13 @@ void AccPages::set_lap(const CarState& car) {
 
 void AccPages::set_times(const CarState& car) {
     constexpr Text time_text{12, 15}, last_text{42, 15}, best_text{72, 15};
-    constexpr Whole best_time{148};
     const bool waits = car.completed_laps < 0 && car.stage != Stage::out_lap;  // for the race to begin
     const double time = waits ? 0 : car.lap_time;
     graphics_.set(graphics::current_lap_time, milliseconds(time));
     graphics_.set(time_text, as_text(time));
     graphics_.set(graphics::last_lap_time, milliseconds(car.last_lap));
     graphics_.set(last_text, as_text(car.last_lap));
-    graphics_.set(best_time, milliseconds(car.best_lap));
+    graphics_.set(graphics::best_lap_time, milliseconds(car.best_lap));
     graphics_.set(best_text, as_text(car.best_lap));
     graphics_.set(graphics::delta_to_best, std::abs(milliseconds(car.to_best.value_or(0))));
     graphics_.set(graphics::delta_is_positive, car.to_best.value_or(0) > 0);

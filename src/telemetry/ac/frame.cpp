@@ -53,6 +53,7 @@ void fill_lap(TelemetryData& frame, const Page& page) {
     frame.current_lap_time_ms = page[g::current_lap_time];
     frame.last_lap_time_ms = page[g::last_lap_time];
     frame.last_sector_time = page[g::last_sector_time];
+    frame.times_sectors = true;
     frame.is_in_pit = page[g::in_pit];
     frame.is_in_pit_lane = page[g::in_pit_lane];
     frame.player_world_position = page.fields().as_published(g::car_position);

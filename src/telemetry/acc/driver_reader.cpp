@@ -102,6 +102,9 @@ void DriverReader::fill_standings(TelemetryData& frame, Instant now) {
                                   .now = now});
     frame.player_world_position = positions.of_player();
     frame.opponents = std::move(standings.opponents);
+    if (!frame.opponents.player_best_lap_time_ms)  // without the broadcast
+        frame.opponents.player_best_lap_time_ms =
+            broadcasting::lap_time(pages_.graphics[graphics::best_lap_time]);
     frame.unsmoothed_gap_to_ahead = standings.unsmoothed_gap_to_ahead;
     frame.unsmoothed_gap_to_behind = standings.unsmoothed_gap_to_behind;
 }

@@ -18,8 +18,8 @@ inline constexpr Field<std::int32_t> status{4};
 inline constexpr Field<std::int32_t> session_type{8};  // 0 practice, 1 qualifying, 2 race
 inline constexpr Field<std::int32_t> completed_laps{132};
 inline constexpr Field<std::int32_t> position{136};
-inline constexpr Field<std::int32_t> current_lap_time{140}, last_lap_time{144};  // ms
-inline constexpr Field<float> session_time_left{152};                            // ms
+inline constexpr Field<std::int32_t> current_lap_time{140}, last_lap_time{144}, best_lap_time{148};  // ms
+inline constexpr Field<float> session_time_left{152};                                                // ms
 inline constexpr Flag in_pit{160};
 inline constexpr Field<std::int32_t> sector{164};            // counting from 0
 inline constexpr Field<std::int32_t> last_sector_time{168};  // ms; see SectorTimes

@@ -29,13 +29,14 @@ private:
 // Counts how much fuel a lap takes, since the simulator does not.
 class FuelUse {
 public:
-    // How many laps the tank will last; 0 until a lap has been driven. `lap`: as the game counts
+    // How many laps the tank will last; 0 until a whole lap has been driven. `lap`: as the game counts
     float laps_left(std::int32_t lap, float fuel);
 
 private:
     struct LapStart {
         std::int32_t lap;
         float fuel;
+        bool was_seen;  // not by a program that was started in the middle of the lap
     };
     std::optional<LapStart> start_;
     std::deque<float> used_;  // by the last laps, l

@@ -5,6 +5,7 @@
 #include "telemetry/told.h"
 
 #include <algorithm>
+#include <cmath>
 #include <set>
 
 using namespace telemetry;
@@ -146,6 +147,17 @@ TEST(AccDriver, who_is_lapped_finishes_behind_the_leader) {
             finished.push_back(frame->signs.has_finished == true);
     }
     EXPECT_EQ(finished, (std::vector{false, true}));
+}
+
+TEST(AccDriver, knows_the_best_lap_without_a_broadcast) {
+    StandInGame game({.kind = simulator::Kind::practice, .cars = 3, .laps = 2});
+    game.is_broadcasting = false;
+    ASSERT_TRUE(game.connect());
+    EXPECT_FALSE(game.after(1).opponents.player_best_lap_time_ms);
+    game.after(game.drive.end() - game.time - 1);
+    const simulator::Moment moment = game.drive.at(game.time);
+    const double best = moment.cars[static_cast<std::size_t>(moment.player)].best_lap.value();
+    EXPECT_EQ(game.after(0.2).opponents.player_best_lap_time_ms, std::lround(best * 1000));
 }
 
 TEST(AccDriver, a_silent_broadcast_begins_no_session) {

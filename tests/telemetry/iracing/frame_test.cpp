@@ -184,10 +184,11 @@ TEST(IracingFuelUse, counts_what_a_lap_took) {
     FuelUse use;
     EXPECT_EQ(use.laps_left(3, 40), 0);
     EXPECT_EQ(use.laps_left(3, 39), 0);
-    EXPECT_EQ(use.laps_left(4, 37.5F), 15);
-    EXPECT_EQ(use.laps_left(5, 90), 36);  // filled up
-    EXPECT_EQ(use.laps_left(6, 87.5F), 35);
-    EXPECT_EQ(use.laps_left(7, 86.5F), 34.6F) << "a lap behind the pace car";
+    EXPECT_EQ(use.laps_left(4, 37.5F), 0) << "the program came in the middle of that lap";
+    EXPECT_EQ(use.laps_left(5, 35), 14);
+    EXPECT_EQ(use.laps_left(6, 90), 36);  // filled up
+    EXPECT_EQ(use.laps_left(7, 87.5F), 35);
+    EXPECT_EQ(use.laps_left(8, 86.5F), 34.6F) << "a lap behind the pace car";
     EXPECT_EQ(use.laps_left(0, 90), 0);
     EXPECT_EQ(use.laps_left(1, 80), 0) << "the formation lap, and the way to the line";
     EXPECT_EQ(use.laps_left(2, 77.5F), 31);
