@@ -43,7 +43,10 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
     if (reach && is_reading(reach->laps)) {
         fuel.laps = reach->laps;
         fuel.energy_ends_first = reach->by_energy;
-        fuel.strategy = fuel_status_line(reach->laps);
+        // Of a race whose end the fuel reaches there is no stop to plan.
+        const bool lasts = reach->is_enough(live.driving.laps_to_go)
+                           || live.driving.figures.pit_call.kind == driving::PitCall::Kind::never;
+        if (!lasts && !live.frame.is_finished()) fuel.strategy = fuel_status_line(reach->laps);
     }
     return fuel;
 }

@@ -125,6 +125,8 @@ TEST_F(Live, the_pit_call_names_its_lap) {
     }
     frame.outcome = telemetry::Outcome::finished;
     EXPECT_THAT(facts().race_strategy, HasSubstr("Race ending, no pit stop needed (not open)"));
+    frame.outcome = telemetry::Outcome::open;
+    snapshot.figures.pit_call = {};
 
     burns(1);
     for (const auto& [laps, advice] :
@@ -132,6 +134,20 @@ TEST_F(Live, the_pit_call_names_its_lap) {
         frame.fuel = laps;
         EXPECT_THAT(facts().fuel->strategy, HasSubstr(advice));
     }
+}
+
+TEST_F(Live, one_line_says_what_another_does) {
+    burns(3);
+    frame.fuel = 5;
+    snapshot.laps_to_go = 1.5F;
+    snapshot.figures.pit_call = {PitCall::Kind::never};
+    EXPECT_EQ(facts().fuel->strategy, "") << "it lasts";
+    snapshot.laps_to_go = 1.9F;
+    snapshot.fuel = {"marginal", 1, 0.5F, false, true};
+    EXPECT_THAT(facts().race_strategy, HasSubstr("No stop needed if the driver saves fuel"));
+    EXPECT_EQ(facts().fuel->strategy, "");
+    snapshot.laps_to_go = 0.9F;
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Race ending, no pit stop needed"));
 }
 
 }

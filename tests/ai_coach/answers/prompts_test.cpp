@@ -97,6 +97,12 @@ TEST(Prompts, say_what_is_not_known) {
     EXPECT_THAT(prompt, Not(HasSubstr("MUST respond")));
 
     session = race();
+    session.fuel = {.laps = 3.14F};
+    const std::string by_share = build_session_summary_prompt(session, "en-us").value();
+    EXPECT_THAT(by_share, HasSubstr("FUEL STATUS:\n- Remaining: 3.1 laps"));
+    EXPECT_THAT(by_share, Not(HasSubstr("NOT MEASURED")));
+
+    session = race();
     session.sectors.reset();
     session.top_weakness.reset();
     EXPECT_THAT(*build_session_summary_prompt(session, "en"),
