@@ -13,6 +13,7 @@ enum class Trigger : std::uint8_t {
     hot_oil,
     lap_personal_best,
     lap_time,
+    pit_call,
     pit_window_mandatory,
     position_change,
     post_incident_penalty,

@@ -66,8 +66,12 @@ bool QueueCore::is_known(const CoachingMessage& line, double now) const {
 Answer tells_something_new(Offer& offer) {
     const QueueCore& queue = offer.queue;
     const auto tells_it = [&](const CoachingMessage& line) { return covers(line, offer.line, offer.now); };
+    // What is less urgent may never be said.
+    const auto will_tell_it = [&](const CoachingMessage& line) {
+        return line.priority <= offer.line.priority && tells_it(line);
+    };
     const bool is_about_to_be_told =
-        std::ranges::any_of(queue.waiting, tells_it) || (queue.current && tells_it(queue.current->line));
+        std::ranges::any_of(queue.waiting, will_tell_it) || (queue.current && tells_it(queue.current->line));
     return is_about_to_be_told || queue.memory.facts.cover(offer.line, offer.now) ? Answer::refuse
                                                                                   : Answer::pass;
 }

@@ -91,7 +91,7 @@ bool is_news(const FactRow& fact, std::size_t figure, const Told& line, const To
 // Who has told it last
 const Told* teller(const FactRow& fact, const Told& line, Memory memory) {
     const auto tells_it = [&](const Told& told) {
-        return told.key != line.key && share(told.says->tells, fact.fact)
+        return told.key != line.key && share(told.tells, fact.fact)
                && !(fact.goes_on && topic(*told.says) == topic(*line.says));
     };
     const auto found = std::find_if(memory.rbegin(), memory.rend(), tells_it);  // the newest
@@ -133,6 +133,7 @@ bool is_covered(const Told& line, Memory memory) {
 Told::Told(const CoachingMessage& line, double now)
     : key(std::hash<std::string_view>()(line.key)), says(what_it_says(line.key)), at(now) {
     if (!says) return;
+    tells = says->tells;
     for (std::size_t i = 0; i < facts_with_figure; ++i)
         for (const std::string_view name : facts[i].names) {
             const auto value = std::ranges::find(line.values, name, &NamedValue::name);
@@ -151,6 +152,12 @@ void KnownFacts::tell(const CoachingMessage& line, double now) {
 void KnownFacts::forget_stop() {
     std::erase_if(
         told_, [](const Told& told) { return share(told.says->stance, come_in | change_tires | save_fuel); });
+}
+
+void KnownFacts::forget(Fact fact) {
+    for (Told& told : told_)
+        told.tells =
+            static_cast<Fact>(static_cast<std::uint32_t>(told.tells) & ~static_cast<std::uint32_t>(fact));
 }
 
 bool KnownFacts::contain(const CoachingMessage& line, double now) const {

@@ -15,6 +15,7 @@ struct Told {
 
     std::size_t key;   // of its text, as a hash
     const Says* says;  // null: nothing that another line tells, too
+    Fact tells{};      // ... as far as it still holds
     std::array<std::optional<float>, facts_with_figure> figures;  // that it names
     double at;
 };
@@ -25,6 +26,8 @@ public:
     void tell(const CoachingMessage& line, double now);
     // What he had to stop for is done.
     void forget_stop();
+    // It was told of another car than the one that is there now.
+    void forget(Fact fact);
     // Other lines have told all that this one would ...
     [[nodiscard]] bool contain(const CoachingMessage& line, double now) const;
     // ... or ask for something else.

@@ -18,7 +18,7 @@ constexpr std::array rows{
     Says{"gap.ahead_very_close", car_ahead, duel},
     Says{"gap.ahead_stable", car_ahead, duel | steady},
     Says{"gap.ahead_*", car_ahead, duel, 30},  // whether it comes or goes changes sooner
-    Says{"gap.leader_closing", car_ahead, duel, 30},
+    Says{"gap.leader_closing", more, duel},
     Says{"gapmgmt.close_push", car_ahead, attack},
     Says{"gapmgmt.close_need_faster", more, attack},
     Says{"gapmgmt.close_*", car_ahead, attack, 30},
@@ -72,6 +72,10 @@ constexpr std::array rows{
     Says{"radio.position_after_stop", place | more},  // here it is news all the same
     Says{"radio.position_*", place},
     Says{"radio.final_lap", place | more},
+    Says{"radio.gap_ahead", car_ahead | place, duel, 30},
+    Says{"radio.gap_battle", car_ahead | car_behind | place, duel, 30},
+    Says{"radio.gap_behind", car_behind | place, duel, 30},
+    Says{"radio.gap_leader_behind", car_behind, duel, 30},
     Says{"radio.gap_*", more, duel},
     Says{"trackpos.*", more, duel},
     Says{"racepace.trend_declining", more, duel | improve},

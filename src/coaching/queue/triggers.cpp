@@ -36,6 +36,7 @@ constexpr std::array rows{
     TriggerRow{radio_gap, {}, 5},
     TriggerRow{radio_finallap, must_speak | unlimited | patient},
     TriggerRow{post_incident_penalty, must_speak | unlimited | uncounted},
+    TriggerRow{pit_call, must_speak | unlimited | uncounted},
     TriggerRow{pit_window_mandatory, must_speak | unlimited | uncounted},
     // The car
     TriggerRow{risk_damage, must_speak | stays_through_pause},

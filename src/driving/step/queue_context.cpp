@@ -40,6 +40,10 @@ void announce(MessageQueue& queue, TrackSurface before, TrackSurface surface, do
                now);
 }
 
+std::optional<std::int32_t> id_of(const std::optional<Neighbour>& car) {
+    return car ? std::optional(car->id) : std::nullopt;
+}
+
 std::vector<coaching::CornerZone> zones_of(const CornerList& list) {
     std::vector<coaching::CornerZone> zones;
     for (const names::CornerDefinition& corner : list.corners) {
@@ -73,6 +77,8 @@ void QueueContext::tell(MessageQueue& queue, const std::vector<std::uint8_t>& pr
                .in_pits = tick.in_pits,
                .damaged = damage_score(frame) >= damaged_from,
                .place = tick.race ? tick.place.position : 0,
+               .car_ahead = id_of(tick.place.ahead),
+               .car_behind = id_of(tick.place.behind),
                .tyre_wear = wear ? std::ranges::max(*wear) : 0,
                .corner = tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt,
                .priority_corners = priority_corners,

@@ -16,8 +16,8 @@ bool passes_throttle(Priority priority, int throttle_level) {
 }
 
 void Lines::add(coaching::CoachingMessage line, WhenHeard then) {
-    if (source_ && line.category.empty())
-        line.category = source_->gate.lines.empty() ? source_->gate.category : source_->gate.lines;
+    if (source_ && (line.category.empty() || line.category.starts_with(':')))
+        line.category.insert(0, source_->gate.lines.empty() ? source_->gate.category : source_->gate.lines);
     waiting_.push_back({std::move(line), std::move(then), source_});
 }
 

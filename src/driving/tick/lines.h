@@ -71,7 +71,7 @@ struct Remark {
 // time.
 class Lines {
 public:
-    // A line without a category has that of its analysis.
+    // A line without a category has that of its analysis; ":launch" is a part of it.
     void add(coaching::CoachingMessage line, WhenHeard then = {});
     void add(Remark remark) { add(std::move(remark.line), std::move(remark.then)); }
     // Whose lines come next; null for those of no analysis.

@@ -46,6 +46,8 @@ TEST(KnownFacts, what_another_line_has_told_is_no_news_for_a_while) {
         {"trackpos.worth_gap_chase", "position.points_final_attack", 10},
         {"trackpos.worth_podium", "position.podium_final_attack", 10},
         {"gap.behind_closing", "gapmgmt.maintain_both", 10},
+        {"gapmgmt.close_push", "radio.gap_ahead", 10},
+        {"radio.gap_ahead", "gap.ahead_stable", 120},
         // Who is to do one thing is not asked for another.
         {"position.points_mid_attack", "trackpos.marginal_points", 90},
         {"trackpos.marginal_points", "position.points_mid_attack", 90},
@@ -64,6 +66,7 @@ TEST(KnownFacts, what_another_line_has_told_is_no_news_for_a_while) {
         {"flow.enter", "flow.deep", 0},
         {"gap.behind_very_close", "def.trans_critical", 0},
         {"gap.ahead_stable", "gap.ahead_stable", 0},
+        {"gap.ahead_stable", "gap.leader_closing", 0},
         {"gap.ahead_stable", "weather.rain_start_light", 0},
     };
     for (const auto& [told, then, seconds] : cases)
@@ -91,6 +94,16 @@ TEST(KnownFacts, several_lines_tell_what_one_would) {
     const CoachingMessage both = line("gapmgmt.maintain_both");
     EXPECT_EQ(known_for_s(both, {line("gap.ahead_closing")}), 10);
     EXPECT_EQ(known_for_s(both, {line("gap.ahead_closing"), line("gap.behind_closing")}), 120);
+}
+
+TEST(KnownFacts, another_car_is_news) {
+    KnownFacts facts;
+    facts.tell(line("gap.ahead_stable"), 100);
+    EXPECT_TRUE(facts.cover(line("gap.ahead_very_close"), 101));
+    facts.forget(Fact::car_behind);
+    EXPECT_TRUE(facts.cover(line("gap.ahead_very_close"), 101));
+    facts.forget(Fact::car_ahead);
+    EXPECT_FALSE(facts.cover(line("gap.ahead_very_close"), 101));
 }
 
 // Without its figure, a car that has come nearer is no news.

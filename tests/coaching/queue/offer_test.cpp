@@ -159,6 +159,13 @@ TEST(Offering, a_fact_is_known_when_it_was_told) {
     EXPECT_FALSE(coach.queue.is_known({.key = "fuel.marginal"}, coach.now));
 }
 
+TEST(Offering, what_waits_makes_nothing_needless_that_is_more_urgent) {
+    Coach coach;
+    coach.offer({.key = "recovery.invalid_first", .priority = medium});
+    EXPECT_TRUE(coach.offer({.key = "risk.track_limits", .priority = high}));
+    EXPECT_FALSE(coach.offer({.key = "recovery.invalid_first", .priority = medium}));
+}
+
 // The pit wall's last call is as important as its first, and so is the tenth blue flag.
 TEST(Offering, a_race_engineer_who_has_said_much_is_still_heard) {
     for (const char* category : {"level6_comms", "level6_blue_flag"}) {

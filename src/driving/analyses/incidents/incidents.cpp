@@ -110,12 +110,16 @@ void Incidents::look_at_contact(const Tick& tick) {
 
 void Incidents::look_at_damage(const Tick& tick) {
     const float front = front_damage(tick), suspension = suspension_damage(tick.frame);
+    const auto tell = [&](std::string_view what, float damage) {
+        const bool is_severe = severity(damage) == 2;
+        waiting_.push_back(incident(fmt::format("incident.{}_{}", what, is_severe ? "severe" : "moderate"),
+                                    is_severe ? Priority::high : Priority::medium));
+        waiting_.back().trigger = Trigger::risk_damage;  // the car drives otherwise from now on
+    };
     if (is_worse(front_damage_, front))
-        waiting_.push_back(severity(front) == 2 ? incident("incident.aero_severe", Priority::high)
-                                                : incident("incident.aero_moderate", Priority::medium));
+        tell("aero", front);
     else if (is_worse(suspension_damage_, suspension))
-        waiting_.push_back(severity(suspension) == 2 ? incident("incident.susp_severe", Priority::high)
-                                                     : incident("incident.susp_moderate", Priority::medium));
+        tell("susp", suspension);
 }
 
 // Where the game itself knows what the pit crew has to do

@@ -45,8 +45,10 @@ bool Risk::matters(const Tick& tick) {
     return tick.analysis_enabled && (tick.race || tick.frame.session.is_practice());
 }
 
-bool Risk::tells_contacts(const Tick& tick) {
-    return matters(tick) && tick.allows(6, "level6_risk_assessment");
+bool Risk::tells_contacts(const Tick& tick) { return matters(tick) && tick.allows(6, topic); }
+
+bool Risk::leaves_lost_laps(const Tick& tick) {
+    return tick.frame.session.is_practice() && tick.allows(6, topic) && tick.allows(2, "level2_track_limits");
 }
 
 void Risk::judge(const Tick& tick, Lines& lines) {
@@ -74,7 +76,7 @@ Risk::Line Risk::contact_line(const Tick& tick) {
 // Near the flag a repair costs more than the damage does. How long one takes is known of few games; of the
 // damage itself, Incidents tells in all.
 Risk::Line Risk::damage_line(const Tick& tick) {
-    if (!cars_of(tick.game).repair_time_is_known) return std::nullopt;
+    if (!cars_of(tick.game).repair_time_is_known || tick.has_finished()) return std::nullopt;
     const float damage = repair_seconds(tick.frame);
     told_damage_ = std::min(told_damage_, damage);  // it has been repaired
     if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
@@ -101,7 +103,8 @@ Risk::Line Risk::damage_line(const Tick& tick) {
 Risk::Line Risk::track_limits_line(const Tick& tick) {
     const bool was_valid = was_valid_.value_or(false), is_valid = tick.frame.is_valid_lap;
     was_valid_ = is_valid;
-    if (!was_valid || is_valid || tick.frame.lap_invalidated_by_rollback || ++lost_laps_ < 2)
+    if (!was_valid || is_valid || tick.frame.lap_invalidated_by_rollback || ++lost_laps_ < 2
+        || leaves_lost_laps(tick))
         return std::nullopt;
     return risk_line("risk.track_limits", {{"count", fmt::format("{}", lost_laps_)}}, Priority::high);
 }

@@ -4,6 +4,7 @@
 #include "driving/tick/tick.h"
 
 #include <optional>
+#include <string_view>
 
 namespace driving {
 
@@ -14,6 +15,9 @@ struct Risk {
     [[nodiscard]] static bool matters(const Tick& tick);
     // One contact, one line: whoever else would speak of it leaves it to this one.
     [[nodiscard]] static bool tells_contacts(const Tick& tick);
+    // In a practice TrackLimits counts the lost laps in one line with its own, when both are wanted.
+    [[nodiscard]] static bool leaves_lost_laps(const Tick& tick);
+    static constexpr std::string_view topic = "level6_risk_assessment";
 
 private:
     using Line = std::optional<Remark>;

@@ -2,6 +2,9 @@
 
 #include "base/texts.h"
 #include "coaching/trigger.h"
+#include "driving/analyses/incidents/risk.h"
+
+#include <fmt/core.h>
 
 #include <algorithm>
 #include <cmath>
@@ -34,17 +37,24 @@ void TrackLimits::judge(const Tick& tick, Lines& lines) {
 }
 
 // One line for each cut. In a race the next may cost a penalty; otherwise it is the lap that matters, unless
-// the driver has just heard that.
+// the driver has just heard that. From the second one on it is their count that he can learn from.
 void TrackLimits::judge_lap(const Tick& tick, Lines& lines) {
     const bool is_lost = std::exchange(was_valid_, tick.frame.is_valid_lap) && !tick.frame.is_valid_lap;
     if (!is_lost || !tick.analysis_enabled || tick.in_pits || tick.frame.lap_invalidated_by_rollback
         || tick.has_just_hit)
         return;
+    ++lost_laps_;
     const bool edges = tells_edges(tick.frame);
     CoachingMessage line{
         .key = "session.track_limits", .priority = Priority::critical, .trigger = Trigger::track_limits};
     const bool only_lap_matters = !tick.race && (edges || tick.frame.speed >= 30);
-    if (only_lap_matters && lost_lap_line_.start_if_due(tick.now))
+    if (lost_laps_ > 1 && Risk::leaves_lost_laps(tick))
+        line = {.key = "risk.track_limits",
+                .values = {{"count", fmt::format("{}", lost_laps_)}},
+                .expiry_s = 10,
+                .trigger = Trigger::track_limits_exceeded,
+                .category = std::string(Risk::topic)};
+    else if (only_lap_matters && lost_lap_line_.start_if_due(tick.now))
         line = {.key = edges ? "track.wide_warning" : "track.lap_invalidated",
                 .expiry_s = 10,
                 .trigger = Trigger::track_limits_exceeded};

@@ -17,6 +17,7 @@ private:
     void judge_width(const Tick& tick, Lines& lines);
 
     bool was_valid_ = false;  // the lap
+    int lost_laps_ = 0;
     Cooldown lost_lap_line_{45}, width_line_{60};
 
     std::optional<double> turning_since_;

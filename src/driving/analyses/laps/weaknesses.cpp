@@ -124,7 +124,8 @@ std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst,
                    {"loc", first.places.empty()
                                ? std::string()
                                : texts.translate("weakness.loc_one", {{"a", first.places.front()}})}},
-        .expiry_s = 10};
+        .expiry_s = 10,
+        .category = "weakness"};
 }
 
 bool Weaknesses::was_told(const CoachingMessage& line) const {

@@ -145,10 +145,14 @@ Radio::Line Radio::pit_wall_call(const Tick& tick) {
     const RadioCall* next = tick.radio_calls.next();
     if (!next || (!is_free && next->priority > Priority::high) || !pit_wall_line_.start_if_due(tick.now))
         return std::nullopt;
-    const CoachingMessage call{.key = next->key,
-                               .values = next->values,
-                               .priority = next->priority,
-                               .expiry_s = is_free ? 7.0 : 8.0};
+    CoachingMessage call{.key = next->key,
+                         .values = next->values,
+                         .priority = next->priority,
+                         .expiry_s = is_free ? 7.0 : 8.0};
+    // The engineer has just spoken of the stop. A little later the call comes before his other news.
+    constexpr double breath_s = 20;
+    if (next->kind == "pitcall" && tick.now - next->since.value_or(tick.now) >= breath_s)
+        call.trigger = Trigger::pit_call;
     return Remark(call, [call](Radio& self, const Heard& heard) {
         self.told_call_ = call;
         self.pause_.start(heard.at);

@@ -1,5 +1,6 @@
 #include "driving/analyses/incidents/incidents.h"
 
+#include "driving/analyses/incidents/risk.h"
 #include "driving/analyses/incidents/track_limits.h"
 #include "driving/in_a_race.h"
 
@@ -169,6 +170,25 @@ TEST_F(LimitsOfTheTrack, a_lost_lap) {
     wait(45);
     frame.lap_invalidated_by_rollback = true;
     EXPECT_EQ(lose_lap(), Keys{});
+}
+
+TEST_F(LimitsOfTheTrack, in_a_practice_lost_laps_are_counted_in_one_line) {
+    Risk risk;
+    tick.race = false;
+    frame.session.session_type = telemetry::session_type::practice;
+    const auto lose = [&] {
+        frame.is_valid_lap = true;
+        ask(risk);
+        Keys heard = lose_lap();
+        std::ranges::copy(ask(risk), std::back_inserter(heard));
+        wait(100);
+        return heard;
+    };
+    config.levels["2"].enabled = config.levels["6"].enabled = true;
+    EXPECT_EQ(lose(), Keys{"track.lap_invalidated"});
+    EXPECT_EQ(lose(), Keys{"risk.track_limits"});
+    config.levels["6"].enabled = false;
+    EXPECT_EQ(lose_lap(), Keys{"track.lap_invalidated"}) << "whose topic is off";
 }
 
 TEST_F(LimitsOfTheTrack, the_last_corner_counts_twice) {

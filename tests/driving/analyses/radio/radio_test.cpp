@@ -1,5 +1,6 @@
 #include "driving/analyses/radio/radio.h"
 
+#include "coaching/trigger.h"
 #include "driving/analyses/radio/race_briefing.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
@@ -315,6 +316,11 @@ TEST_F(RaceRadio, the_pit_wall_waits_for_its_turn_unless_it_is_urgent) {
     take(heard_late, radio);
     EXPECT_THAT(drive_at(4, 60), IsEmpty()) << "somebody else had the queue for a tick";
     radio_calls.add({.key = "radio.pit_call", .priority = coaching::Priority::high, .kind = "pitcall"});
+    for (const auto trigger : {coaching::Trigger::none, coaching::Trigger::pit_call}) {
+        ASSERT_THAT(ask(radio), ElementsAre("radio.pit_call"));
+        EXPECT_EQ(lines.waiting()[0].line.trigger, trigger) << "at first it lets others finish";
+        wait(20);
+    }
     tick.laps_to_go = 0.9F;
     EXPECT_THAT(drive_at(4, 60), ElementsAre("radio.final_lap")) << "a lap down, and nobody is called in";
 }
