@@ -84,7 +84,10 @@ std::string ac_wheel_section(std::string_view name, std::size_t wheel) {
 }
 
 std::optional<AcCarData> parse_ac_car_data(std::string_view setup_ini, std::string_view tyres_ini) {
-    AcCarData data{.ideal_pressure = number(parse_by_hand(tyres_ini), "FRONT", "PRESSURE_IDEAL")};
+    const SectionedSetup tyres = parse_by_hand(tyres_ini);
+    AcCarData data{.ideal_pressure = number(tyres, "FRONT", "PRESSURE_IDEAL"),
+                   .static_pressure = {number(tyres, "FRONT", "PRESSURE_STATIC"),
+                                       number(tyres, "REAR", "PRESSURE_STATIC")}};
     const SectionedSetup ini = parse_by_hand(setup_ini);
     for (const auto& [name, keys] : ini.sections)
         if (const auto range = range_in(ini, name); range && !name.empty()) data.ranges.emplace(name, *range);

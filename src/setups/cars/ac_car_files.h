@@ -1,4 +1,5 @@
 #pragma once
+#include "setups/axles.h"
 #include "setups/clicks.h"
 
 #include <filesystem>
@@ -22,6 +23,7 @@ struct AcSetupRange {
 struct AcCarData {
     std::map<std::string, AcSetupRange, std::less<>> ranges;  // by section, in capitals: "PRESSURE_LF"
     std::optional<float> ideal_pressure;                      // psi, hot
+    PerAxle<std::optional<float>> static_pressure;            // psi, cold: with which the car comes
 
     [[nodiscard]] const AcSetupRange* range(std::string_view name) const;
 };

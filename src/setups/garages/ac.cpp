@@ -51,6 +51,9 @@ SectionedSetup sections_of(const AcBaselineSetup& baseline) {
 
 SectionedSetup defaults_of(const AcCarData& car) {
     SectionedSetup file;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        if (const auto psi = car.static_pressure[wheel / 2])
+            file.set(ac_wheel_section("PRESSURE", wheel), "VALUE", fmt::format("{}", *psi));
     for (const auto& [section, range] : car.ranges)
         if (const auto value = range.usable_default()) file.set(section, "VALUE", fmt::format("{}", *value));
     return file;
@@ -107,7 +110,8 @@ bool start_from_baseline(const BaselineQuestion& asked, FoundBaseline& found) {
     apply_ac_setup_ini(setup, baseline ? sections_of(*baseline) : defaults_of(*setup.ac_car));
     for (SetupVariant& variant : setup.variants)
         variant.tyre_pressures_psi = setup.variant(practice_dry).tyre_pressures_psi;
-    if (!asked.wet) normalize_pressures(setup);
+    const bool are_the_cars_own = !baseline && setup.ac_car->static_pressure[front_axle];
+    if (!are_the_cars_own && !asked.wet) normalize_pressures(setup);
     return true;
 }
 

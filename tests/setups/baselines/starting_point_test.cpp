@@ -107,6 +107,12 @@ TEST(BaselineSetup, ac_falls_back_to_its_class_and_then_to_the_cars_own_files) {
     const ManagedSetup own = baseline_setup_for({baselines, open, "drift"}, {}).value();
     EXPECT_TRUE(own.ac_car && own.values.rear_wing == 30);
     EXPECT_THAT(own.variant(race_dry).tyre_pressures_psi, are_psi({23.5F, 23.5F, 23, 23}));
+
+    const auto data = parse_ac_car_data("[WING_2]\nMIN=0\nMAX=40\n",
+                                        "[FRONT]\nPRESSURE_STATIC=28 ; psi\n[REAR]\nPRESSURE_STATIC=18\n");
+    const KnownCar street = known_car(GameKind::AC, "mod", {}, data);
+    EXPECT_THAT(baseline_setup_for({baselines, street, "drift"}, {})->variant(race_dry).tyre_pressures_psi,
+                are_psi({28, 28, 18, 18}));
 }
 
 TEST(BaselineSetup, a_borrowed_one_fits_the_weather) {
