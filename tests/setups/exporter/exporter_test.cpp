@@ -456,6 +456,35 @@ TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {
     EXPECT_EQ(row_says(row, "last_skip_reason"), "slower_at_matching_fuel");
 }
 
+TEST_F(Orders, small_steps_are_given_up_once_they_have_added_up) {
+    const auto drive_a_session = [&](double seconds) {
+        const std::int32_t bar = acc_file(run(weather_change)).advanced_setup.mechanical_balance.arb_front;
+        for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, seconds + 0.01 * lap);
+        begin_session();
+        return bar;
+    };
+    const std::int32_t first = drive_a_session(108);
+    std::vector<std::int64_t> rows{file_row(decrease(FrontArb))};
+    EXPECT_EQ(drive_a_session(108.08), first - 1);
+    rows.push_back(file_row(decrease(FrontArb)));
+    EXPECT_EQ(drive_a_session(108.16), first - 2);
+    EXPECT_EQ(drive_a_session(108), first);
+    for (const auto row : rows) EXPECT_EQ(row_says(row, "last_skip_reason"), "slower_at_matching_fuel");
+}
+
+TEST_F(Orders, two_evenings_of_four_laps_show_what_one_of_eight_does) {
+    const auto drive_a_session = [&] {
+        const std::int32_t bar = acc_file(run(weather_change)).advanced_setup.mechanical_balance.arb_front;
+        for (int lap = 1; lap <= 4; ++lap) drive_lap(lap, 108);
+        file_row(decrease(FrontArb), "front_arb_too_stiff", "telemetry", 3);
+        begin_session();
+        return bar;
+    };
+    const std::int32_t first = drive_a_session();
+    EXPECT_EQ(drive_a_session(), first);
+    EXPECT_EQ(drive_a_session(), first - 1);
+}
+
 TEST_F(Orders, an_old_setup_comes_back_when_it_has_beaten_the_last_one_and_newer_changes_go_on) {
     ManagedSetup setup = porsche_at_spa();
     const auto driven_with = [&](std::int32_t front_bar, double seconds, int laps) {

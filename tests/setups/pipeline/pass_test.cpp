@@ -242,6 +242,16 @@ TEST_F(Pass, a_row_from_other_conditions_is_refused_at_its_gate) {
                   r.support = {10, 3, 2}, r.session_id = 7;
               },
               ""},
+             {"oversteer", increase(RearWing),  // a lead over the stint shows late
+              [](auto&r, auto&) {
+                  r.support = {12, 4, 2}, r.session_id = 7;
+              },
+              ""},
+             {"dampers_too_soft", increase(FrontBumpDamper),
+              [](auto&r, auto&) {
+                  r.support = {12, 4, 2}, r.session_id = 7;
+              },
+              "superseded"},
              {"oversteer", increase(RearWing), [](auto&r, auto&) { r.confidence = 54; }, "below_threshold"},
              {"oversteer", increase(RearWing), [](auto&r, auto&) { r.action.reset(); },
               "no_structured_action"},

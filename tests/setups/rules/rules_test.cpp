@@ -298,6 +298,13 @@ const std::vector<Case>& cases() {
              });
          },
          {}},
+        {"a minute of front lock-ups in a balanced stint",
+         [](D& d) {
+             d.every(5, {front_lockup});
+             d.changes.emplace_back(
+                 [&d] { d.sample.events[rear_lockup] += d.taken < 120 && d.taken % 5 == 0 ? 1 : 0; });
+         },
+         {}},
         {"a bar that cannot move",
          [](D& d) {
              understeer_and_hot_brakes(d);
