@@ -13,9 +13,9 @@ Result<> Answers::answer(const VoiceCommand& question, const Tell& tell) const {
     if (const auto text = answer_from_facts(question, *facts, sources.texts)) return tell(*text);
 
     const auto replied = free_questions.ask_language_model(question.question_text(), *facts);
-    // Where he stands he can be told without a model.
+    // What the facts tell he can be told without a model.
     if (!replied || !replied->is_the_models)
-        if (const auto text = answer_on_place(question, *facts, sources.texts)) return tell(*text);
+        if (const auto text = answer_on_topic(question, *facts, sources.texts)) return tell(*text);
     const Reply reply = TRY(replied);
     TRY(tell(reply.text));
     if (reply.is_the_models) free_questions.model.manager.remember({question.question_text(), reply.text});

@@ -1,7 +1,7 @@
 #include "ai_coach/answers/spoken_answers.h"
 
 #include "ai_coach/answers/corner_answer.h"
-#include "ai_coach/questions/phrases.h"
+#include "ai_coach/questions/topics.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/sentences.h"
@@ -109,12 +109,9 @@ std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const
                            {{"fl", say(fl)}, {"fr", say(fr)}, {"rl", say(rl)}, {"rr", say(rr)}});
 }
 
-}
-
-std::optional<std::string> answer_on_place(const VoiceCommand& question,
-                                           const std::optional<SessionSummary>& session, const Texts& texts) {
-    if (!session || !session->place || !asks_for_place(question.question_text())) return std::nullopt;
-    const auto& [position, to_ahead, to_behind] = *session->place;
+std::optional<std::string> place_answer(const Summary& session, const Texts& texts) {
+    if (!session.place) return std::nullopt;  // nobody races
+    const auto& [position, to_ahead, to_behind] = *session.place;
     const auto gap = [](std::optional<float> seconds) {
         return seconds ? driving::round_gap_phrase(*seconds) : std::nullopt;
     };
@@ -126,6 +123,26 @@ std::optional<std::string> answer_on_place(const VoiceCommand& question,
     if (ahead) return texts.translate("radio.gap_ahead", {pos, {"gap", *ahead}, trend});
     if (behind) return texts.translate("radio.gap_behind", {pos, {"gap", *behind}});
     return texts.translate("radio.position_now", {pos, {"class", ""}});
+}
+
+}
+
+std::optional<std::string> answer_on_topic(const VoiceCommand& question,
+                                           const std::optional<SessionSummary>& session, const Texts& texts) {
+    const auto topic = topic_of(question.question_text(), texts.language());
+    if (!session || !topic) return std::nullopt;
+    using enum Topic;
+    switch (*topic) {
+        case something_else: break;
+        case pressures:
+        case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), topic == pressures, texts);
+        case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
+        case place: return place_answer(*session, texts);
+        case focus: return focus_answer(*session, texts);
+        case lost_time: return why_slow_answer(*session, texts);
+        case pace: return status_answer(*session, texts);
+    }
+    return std::nullopt;
 }
 
 std::optional<std::string> answer_from_facts(const VoiceCommand& question,

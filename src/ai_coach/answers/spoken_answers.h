@@ -11,9 +11,9 @@ namespace ai_coach {
                                                            const std::optional<SessionSummary>& session,
                                                            const Texts& texts);
 
-// His place and the gaps, for a free question about them that the language model has not answered. None: it
-// asks for something else, or nobody races.
-[[nodiscard]] std::optional<std::string> answer_on_place(const VoiceCommand& question,
+// For a free question that the language model has not answered, from what it is about. None: nothing that the
+// facts tell.
+[[nodiscard]] std::optional<std::string> answer_on_topic(const VoiceCommand& question,
                                                          const std::optional<SessionSummary>& session,
                                                          const Texts& texts);
 

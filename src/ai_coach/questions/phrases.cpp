@@ -52,8 +52,8 @@ constexpr auto description(Of<Row>) {
 // In every list the first that fits wins.
 struct Table {
     Phrases question_words, question_parts, corner_words;
-    Phrases place_phrases;  // who asks for his place, or for the cars around him
-    Phrases numbers;        // from one on
+    Phrases pressure_stems;  // in a question about tires
+    Phrases numbers;         // from one on
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
     std::vector<Aid> aids;
@@ -63,7 +63,7 @@ struct Table {
 constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
-                  field<&T::corner_words>(), field<&T::place_phrases>(), field<&T::numbers>(),
+                  field<&T::corner_words>(), field<&T::pressure_stems>(), field<&T::numbers>(),
                   field<&T::negations>(), field<&T::before_orders>(), field<&T::aids>(), field<&T::steps>(),
                   field<&T::quick_questions>(), field<&T::keywords>());
 }
@@ -151,6 +151,11 @@ std::optional<VoiceCommand> first_that_fits(const std::vector<Row>& rows, const 
     return std::nullopt;
 }
 
+bool asks_for_pressures(const std::string& padded) {
+    return std::ranges::any_of(table().pressure_stems,
+                               [&](const std::string& stem) { return contains(padded, " " + stem); });
+}
+
 // A number in words must end what is said: neither "turn one up" nor "turn twenty one" asks for a corner.
 std::optional<std::uint64_t> number_of(std::string_view word, bool is_last) {
     const std::string bare = normalize_for_matching(word);
@@ -195,20 +200,16 @@ std::string normalize_for_matching(std::string_view text) {
     return with_single_blanks(folded);
 }
 
-bool asks_for_place(std::string_view question) {
-    const std::string padded = " " + normalize_for_matching(question) + " ";
-    return std::ranges::any_of(table().place_phrases, [&](const std::string& phrase) {
-        return contains(padded, " " + normalize_for_matching(phrase) + " ");
-    });
-}
-
 VoiceCommand match_voice_command(std::string_view text) {
     const Words said = words(text);
     const std::string padded = " " + normalize_for_matching(text) + " ";
     // "Should I raise tc?" changes nothing.
     if (const auto step = aid_step(with_joined_letters(said)); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};
-    if (auto quick = first_that_fits(table().quick_questions, padded)) return *quick;
+    if (auto quick = first_that_fits(table().quick_questions, padded)) {
+        if (quick->kind == Kind::tires && asks_for_pressures(padded)) quick->words = "pressures";
+        return *quick;
+    }
     if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;
     return {.kind = Kind::free_form, .words = std::string(text)};

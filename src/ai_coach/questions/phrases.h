@@ -10,9 +10,6 @@ namespace ai_coach {
 // `text`: a cleaned transcript. What no phrase fits is a free question.
 [[nodiscard]] VoiceCommand match_voice_command(std::string_view text);
 
-// "What is the gap to the car ahead?"
-[[nodiscard]] bool asks_for_place(std::string_view question);
-
 // Small letters, no punctuation, and one spelling of what Hindi writes in two ways.
 [[nodiscard]] std::string normalize_for_matching(std::string_view text);
 

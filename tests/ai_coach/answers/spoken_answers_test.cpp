@@ -112,7 +112,7 @@ TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {
 
 TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {
     const auto asked = [](const char* words, const std::optional<Summary::Place>& place) {
-        return answer_on_place({.kind = free_form, .words = words}, Summary{.place = place}, texts);
+        return answer_on_topic({.kind = free_form, .words = words}, Summary{.place = place}, texts);
     };
     const std::pair<Summary::Place, const char*> cases[] = {
         {{5, 1.24F, 12.6F}, "P5 1.2 ahead 13 behind"},
@@ -123,9 +123,29 @@ TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {
     };
     for (const auto& [place, expected] : cases)
         EXPECT_EQ(asked("what's the gap to the car ahead?", place), expected);
-    EXPECT_EQ(asked("wie ist mein abstand", Summary::Place{5}), "P5");
     EXPECT_EQ(asked("what is my gap to the car ahead and behind", {}), std::nullopt) << "nobody races";
     EXPECT_EQ(asked("how do i warm the brakes", Summary::Place{5}), std::nullopt);
+}
+
+TEST(SpokenAnswers, a_free_question_is_answered_by_its_topic) {
+    const Summary session{.last_lap = 90,
+                          .top_weakness = Summary::Weakness{.advice = "Brake later"},
+                          .fuel = Summary::Fuel{.litres = 40.0F, .laps = 7.5F},
+                          .tyres = Summary::Tyres{.temperatures = {{80, 81, 82, 83}}}};
+    const std::pair<const char*, std::optional<std::string>> cases[] = {
+        {"how much gas have i got left?", "40.0 for 7"},
+        {"are my rears overheating?", "80 81 82 83"},
+        {"what psi am i at?", "voice.no_tire_data"},
+        {"how is my pace", "first 1:30.0."},
+        {"what's costing me time?", "first 1:30.0. Brake later."},
+        {"where can i find time?", "Brake later"},
+        {"is it going to rain?", {}},
+    };
+    for (const auto& [words, expected] : cases) {
+        const VoiceCommand question{.kind = free_form, .words = words};
+        EXPECT_EQ(answer_on_topic(question, session, texts), expected) << words;
+        EXPECT_EQ(answer_on_topic(question, {}, texts), std::nullopt) << "without a session";
+    }
 }
 
 }

@@ -1,0 +1,62 @@
+#include "ai_coach/questions/topics.h"
+
+#include "ai_coach/questions/phrases.h"
+#include "base/assets.h"
+#include "base/log.h"
+#include "base/record/json.h"
+
+#include <algorithm>
+
+namespace ai_coach {
+
+namespace {
+
+struct TopicStems {
+    std::string language;
+    Topic topic = Topic::something_else;
+    std::vector<std::string> stems;  // each begins a word; with a blank behind it, it is a whole one
+};
+constexpr auto description(Of<TopicStems>) {
+    return record("TopicStems", field<&TopicStems::language>(), field<&TopicStems::topic>(),
+                  field<&TopicStems::stems>());
+}
+
+const std::vector<TopicStems>& topic_stems() {
+    static const std::vector<TopicStems> loaded = [] {
+        const auto read = asset("questions/topics.json").and_then(from_json<std::vector<TopicStems>>);
+        if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
+        auto rows = read.value_or(std::vector<TopicStems>{});
+        for (TopicStems& row : rows)
+            for (std::string& stem : row.stems)
+                stem = " " + normalize_for_matching(stem) + (stem.ends_with(' ') ? " " : "");
+        return rows;
+    }();
+    return loaded;
+}
+
+}
+
+std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
+    using enum Topic;
+    const std::string padded = " " + normalize_for_matching(question) + " ";
+    const auto fits = [&](const TopicStems& row) {
+        return row.language == language && std::ranges::any_of(row.stems, [&](const std::string& stem) {
+                   return padded.find(stem) != padded.npos;
+               });
+    };
+    std::optional<Topic> found;
+    for (const TopicStems& row : topic_stems()) {
+        if (!fits(row)) continue;
+        if (!found) {
+            found = row.topic;
+            continue;
+        }
+        // The pressures are the tires'. And how he drives is asked in many words, of which the first will do.
+        const bool belongs_to_it = found == row.topic || (found == pressures && row.topic == tires)
+                                   || found >= focus || row.topic >= focus;
+        if (!belongs_to_it) return std::nullopt;
+    }
+    return found == something_else ? std::nullopt : found;
+}
+
+}

@@ -1,0 +1,28 @@
+#pragma once
+#include "base/record/describe.h"
+
+#include <optional>
+
+namespace ai_coach {
+
+enum class Topic : std::uint8_t {
+    something_else,  // "brake pressure"
+    pressures,
+    tires,
+    fuel,
+    place,  // or the cars around him
+    focus,
+    lost_time,
+    pace,
+};
+constexpr auto description(Of<Topic>) {
+    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "place", "focus", "lost_time",
+                       "pace");
+}
+
+// What a free question is about, by the stems of its words in the driver's language:
+// assets/questions/topics.json. For one that no language model answers: a stem does not tell "Are my tires
+// warm?" from "How do I warm them?". None: it is about nothing of these, or about several.
+[[nodiscard]] std::optional<Topic> topic_of(std::string_view question, std::string_view language);
+
+}

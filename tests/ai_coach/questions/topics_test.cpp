@@ -1,0 +1,33 @@
+#include "ai_coach/questions/topics.h"
+
+#include <gtest/gtest.h>
+
+using namespace ai_coach;
+
+namespace {
+
+TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
+    const std::tuple<const char*, const char*, std::optional<Topic>> cases[] = {
+        {"en-us", "how much gas have i got left?", Topic::fuel},
+        {"en-us", "What pressure do the rears have?", Topic::pressures},
+        {"en-us", "what brake pressure should i use?", {}},
+        {"en-us", "is the guy ahead low on gas?", {}},
+        {"en-us", "does it smell of gasket?", {}},
+        {"en-us", "am i losing time to the car ahead?", Topic::place},
+        {"de", "Wie weit ist der Vordermann weg?", Topic::place},
+        {"de", "Soll ich mehr Gas geben?", {}},
+        {"fr", "Celui de derrière revient sur moi ?", Topic::place},
+        {"it", "Chi ho dietro?", Topic::place},
+        {"it", "Quanto tempo manca alla fine?", {}},
+        {"it", "Sono cotte le anteriori?", Topic::tires},
+        {"es", "¿Cuánto tiempo queda de carrera?", {}},
+        {"pt", "Quanto tempo falta pra acabar?", {}},
+        {"pt", "Meu ritmo tá bom?", Topic::pace},
+        {"hi", "मेरी रफ़्तार ठीक है?", Topic::pace},
+        {"nl", "How much gas?", {}},
+    };
+    for (const auto& [language, question, topic] : cases)
+        EXPECT_EQ(topic_of(question, language), topic) << question;
+}
+
+}
