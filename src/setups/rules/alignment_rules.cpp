@@ -92,7 +92,7 @@ IssueList camber_of(const Window& window, std::size_t wheel) {
         "[SETUP] CVX-4998: {} inner {:.1f}C middle {:.1f}C outer {:.1f}C, inner-to-outer {:+.1f}C - filing "
         "{}",
         names[wheel], inner, middle, outer, inner - outer, name_of(kind));
-    const NamedValue label{"wheel", std::string(wheel_labels[wheel])};
+    const NamedValue label{"wheel", driving::wheel_phrase(window.texts, wheel)};
     return {{.kind = kind,
              .category = Category::alignment,
              .severity = high_if(difference > 15),

@@ -1,5 +1,6 @@
 #include "setups/rules/pressure_rule.h"
 
+#include "driving/analyses/phrases.h"
 #include "driving/readings/hot_pressures.h"
 
 namespace setups::rules {
@@ -187,13 +188,13 @@ SetupIssue PressureRule::off_target(const Window& window, std::size_t index, flo
     const float hot = window.tire_pressures[index], cold = window.cold_pressures[index],
                 off = std::fabs(hot - target);
     const bool is_high = hot > target;
-    const NamedValue corner{"corner", std::string(wheel_labels[index])};
+    const NamedValue corner{"corner", driving::wheel_phrase(window.texts, index)};
     SetupIssue issue{
         .kind = is_high ? Kind::pressure_too_high : Kind::pressure_too_low,
         .category = Category::tire_pressure,
         .severity = high_if(off > 1),
         .confidence = 85,
-        .affected_area = corner.value,
+        .affected_area = std::string(wheel_labels[index]),
         .description = window.describe(is_high ? "pressure_above" : "pressure_below",
                                        {corner, {"psi", decimals(hot, 1)}, {"diff", decimals(off, 1)}}),
         .recommendation = window.advise(is_high ? "reduce_cold_pressure" : "increase_cold_pressure",
