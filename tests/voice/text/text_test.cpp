@@ -63,6 +63,7 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
         {"250 km/h", "doscientos cincuenta kilómetros por hora"}});
     expect_spoken("pt", {
         {"1 volta", "uma volta"}, {"222 voltas", "duzentas e vinte e duas voltas"}, {"1s", "um segundo"},
+        {"16 km/h", "dezesseis quilômetros por hora"}, {"2 sessões", "duas sessões"},
         {"27 PSI", "vinte e sete pê ésse í"}});
     expect_spoken("fr", {
         {"21 secondes", "vingt et une secondes"}, {"81 secondes", "quatre-vingt-une secondes"},
