@@ -140,6 +140,18 @@ TEST(BuiltInTexts, have_other_words_for_the_next_lap) {
             }
 }
 
+// The queue reckons with 13 characters a second, and a line that is due at a corner has no more time.
+TEST(BuiltInTexts, are_short_enough_before_a_corner) {
+    constexpr std::size_t longest = 46;  // with the names of what is filled in
+    for (const auto& [language, texts] : built_in_texts())
+        for (const auto& [key, wordings] : texts)
+            for (const std::string_view due : {"loop.action.", "loop.practice.", "loop.feel."})
+                for (const std::string& text : wordings)
+                    if (key.starts_with(due)) {
+                        EXPECT_LE(character_count(text), longest) << language << ' ' << key << ": " << text;
+                    }
+}
+
 TEST(Sentences, are_joined_and_capitalized) {
     const std::tuple<std::string, std::string, std::string> joined[] = {
         {"Box now", " fuel is low. ", "Box now. fuel is low."},
