@@ -10,10 +10,13 @@ struct Improvement {
     enum class Trend : std::uint8_t { insufficient, improving, plateau, declining };
 
     Trend trend = Trend::insufficient;
-    double per_session = 0;  // s; negative: faster
+    double per_session = 0, total = 0;  // s; negative: faster
 };
 constexpr auto description(Of<Improvement::Trend>) {
     return enumeration("ImprovementTrend", "insufficient", "improving", "plateau", "declining");
+}
+constexpr auto description(Of<Improvement>) {
+    return record("Improvement", field<&Improvement::trend>(), field<&Improvement::total>());
 }
 
 // `sessions`: oldest first, each with a lap.

@@ -29,7 +29,7 @@ bool is_on(const SessionReview& review, std::string_view category) {
 
 std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>& sessions) {
     using enum Improvement::Trend;
-    const auto [trend, per_session] = improvement_of(sessions);
+    const auto [trend, per_session, total] = improvement_of(sessions);
     if (trend == insufficient) return std::nullopt;
     CoachingMessage line{.key = "improve.plateau",
                          .values = {{"sessions", std::to_string(sessions.size())}},
@@ -38,9 +38,8 @@ std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>&
                          .trigger = Trigger::session_review,
                          .category = "improvement"};
     if (trend == improving) {
-        const double gained = -per_session * static_cast<double>(sessions.size() - 1);
         line.key = "improve.improving";
-        line.values.push_back({"delta", fmt::format("{:.2f}", gained)});
+        line.values.push_back({"delta", fmt::format("{:.2f}", -total)});
         line.priority = Priority::low;
         line.expiry_s = 6;
     } else if (trend == declining) {

@@ -3,6 +3,7 @@
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driven_step.h"
+#include "driving/sessions/improvement.h"
 #include "driving/tick_maker.h"
 
 #include <gmock/gmock.h>
@@ -105,15 +106,25 @@ TEST_F(Review, the_plan_is_about_what_the_corner_coach_begins_with) {
     EXPECT_TRUE(coaching_state.training_plan.get()->has_value());
 }
 
-TEST_F(Review, from_the_third_session_on_the_driver_hears_where_he_is_going) {
-    EXPECT_EQ(say(drive_session(95'000)), "");
-    EXPECT_EQ(say(drive_session(94'500)), "");
-    EXPECT_EQ(say(drive_session(94'000)), "You are getting faster here, by 1.00 seconds over 3 sessions.");
-    for (const std::int32_t time : {94'500, 95'000}) drive_session(time);
-    EXPECT_EQ(say(drive_session(94'500)), "Same pace here for 6 sessions. Time to try something new.");
-    drive_session(97'000);
-    EXPECT_EQ(say(drive_session(98'000)),
-              "You have been getting slower here for 8 sessions. Go back to the basics.");
+TEST_F(Review, from_the_fifth_session_on_the_driver_hears_where_he_is_going) {
+    for (const std::int32_t time : {95'000, 94'500, 94'000, 93'600}) EXPECT_EQ(say(drive_session(time)), "");
+    EXPECT_EQ(say(drive_session(93'000)), "You are getting faster here, by 1.96 seconds over 5 sessions.");
+}
+
+// His bests, s. Whoever gains or loses less than one evening differs from the next hears nothing of it.
+TEST(Improvement, is_told_from_chance) {
+    using enum Improvement::Trend;
+    const auto trend_of = [](std::vector<float> bests) {
+        std::vector<database::SessionLapTimes> sessions;
+        for (const float best : bests) sessions.push_back({.lap_times = {best + 1, best}});
+        return improvement_of(sessions).trend;
+    };
+    EXPECT_EQ(trend_of({148, 147, 146, 145}), insufficient) << "too few";
+    EXPECT_EQ(trend_of({148, 147.5F, 147.2F, 146.6F, 146.3F}), improving);
+    EXPECT_EQ(trend_of({147, 147.4F, 147.5F, 148, 148.2F}), declining);
+    EXPECT_EQ(trend_of({147.3F, 147.1F, 147.6F, 147.2F, 147.3F}), plateau);
+    EXPECT_EQ(trend_of({147.3F, 147.4F, 146.8F, 147.7F, 147.9F, 147.4F, 148}), insufficient);
+    EXPECT_EQ(trend_of({147, 146.98F, 146.97F, 146.95F, 146.94F}), plateau) << "sure, but nothing";
 }
 
 }

@@ -19,9 +19,10 @@ struct CornerExit {
 
 private:
     struct Corner {
-        float best = 0;  // km/h
-        int passes = 0;  // of valid laps
-        bool struggled = false, overcome = false;
+        float best = 0;      // km/h
+        int passes = 0;      // of valid laps
+        int good_exits = 0;  // in a row
+        bool struggled = false, overcome = false, praised = false;
     };
     void struggle(Corner& corner, const Tick& tick);
     static void overcome(Corner& corner, const Tick& tick, Lines& lines);

@@ -51,13 +51,26 @@ TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_
     EXPECT_EQ(struggles()[0].session_count, 1);
     EXPECT_EQ(leave_corner(147), Keys{}) << "better, but not good";
 
-    coaching_state.session_context.set(DriverSessionContext{.struggles = struggles()});
-    exits = {};  // another day
-    for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
+    const auto another_day = [&] {
+        coaching_state.session_context.set(DriverSessionContext{.struggles = struggles()});
+        exits = {};
+        for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
+    };
+    another_day();
+    leave_corner(141);
+    another_day();
+    for (const float speed : {149.0F, 149.0F, 147.0F, 149.0F, 149.0F, 149.0F})
+        EXPECT_EQ(leave_corner(speed), Keys{}) << "one good exit may be luck";
     EXPECT_EQ(leave_corner(149), Keys{"tevintro.struggle_resolved"});
     EXPECT_EQ(text(), "Remember La Source, and the exit speed? That is solved. Well done!");
     EXPECT_TRUE(struggles().empty());
     EXPECT_EQ(leave_corner(149), Keys{});
+
+    leave_corner(141);
+    another_day();
+    for (int pass = 0; pass < 6; ++pass)
+        EXPECT_EQ(leave_corner(149), Keys{}) << "what had shown once was chance";
+    EXPECT_TRUE(struggles().empty());
 }
 
 TEST_F(WeaknessTest, who_takes_a_lap_easy_struggles_nowhere) {
