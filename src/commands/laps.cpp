@@ -76,13 +76,17 @@ void add_laps(Commands& commands) {
                                                 .layout = database::Layout{asked.layout},
                                                 .game = asked.game});
     });
-    add_query<OfComboInGame>(commands, "get_optimal_lap_data", [](Database& db, const OfComboInGame& asked) {
-        return database::get_optimal_lap_data(db, {asked.track_name}, {asked.car_name}, asked.game);
-    });
-    add_query<OfComboInGame>(
-        commands, "get_corner_speed_summary", [](Database& db, const OfComboInGame& asked) {
-            return database::get_corner_speed_summary(db, {asked.track_name}, {asked.car_name}, asked.game);
+    add_query<OfComboOnLayout>(
+        commands, "get_optimal_lap_data", [](Database& db, const OfComboOnLayout& asked) {
+            const auto layout = asked.layout ? std::optional(database::Layout{asked.layout}) : std::nullopt;
+            return database::get_optimal_lap_data(db, {asked.track_name}, {asked.car_name}, asked.game,
+                                                  layout);
         });
+    add_query<OfComboOnLayout>(commands, "get_corner_speed_summary",
+                               [](Database& db, const OfComboOnLayout& asked) {
+                                   return database::get_corner_speed_summary(
+                                       db, {asked.track_name}, {asked.car_name}, asked.game, asked.layout);
+                               });
     commands.add(In::pool, "get_latest_traced_lap",
                  [](Store& store) { return store.read.with(database::latest_traced_lap); });
     commands.add(In::pool, "list_viewer_targets", [](Store& store) {

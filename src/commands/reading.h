@@ -30,16 +30,29 @@ constexpr auto description(Of<OfComboInGame>) {
                   field<&OfComboInGame::car_name>("carName"), field<&OfComboInGame::game>());
 }
 
+struct OfComboOnLayout {
+    std::string track_name;
+    std::string car_name;
+    std::optional<std::string> game;
+    std::optional<std::string> layout;  // none: on all; empty: that of a game which has none
+};
+constexpr auto description(Of<OfComboOnLayout>) {
+    return record("OfComboOnLayout", field<&OfComboOnLayout::track_name>("trackName"),
+                  field<&OfComboOnLayout::car_name>("carName"), field<&OfComboOnLayout::game>(),
+                  field<&OfComboOnLayout::layout>());
+}
+
 struct LatestOfCombo {
     std::string track_name;
     std::string car_name;
     std::int64_t limit = 0;
     std::optional<std::string> game;
+    std::optional<std::string> layout;  // as above
 };
 constexpr auto description(Of<LatestOfCombo>) {
     return record("LatestOfCombo", field<&LatestOfCombo::track_name>("trackName"),
                   field<&LatestOfCombo::car_name>("carName"), field<&LatestOfCombo::limit>(),
-                  field<&LatestOfCombo::game>());
+                  field<&LatestOfCombo::game>(), field<&LatestOfCombo::layout>());
 }
 
 // A command that is one query: `query(Database&, const Arguments&)`. The read handle serves all pages, so it

@@ -11,6 +11,7 @@
 #include "database/reports/session_report.h"
 #include "database/upkeep/delete_session.h"
 #include "driving/live_rows.h"
+#include "driving/sessions/improvement.h"
 #include "names/lmu_cars.h"
 
 namespace commands {
@@ -78,16 +79,22 @@ void add_sessions(Commands& commands) {
     add_query<OfSession>(commands, "get_consistency_metrics", [](Database& db, const OfSession& asked) {
         return database::get_consistency_metrics(db, asked.session_id);
     });
-    add_query<OfComboInGame>(
-        commands, "get_session_progression", [](Database& db, const OfComboInGame& asked) {
-            return database::get_session_progression(db, {asked.track_name}, {asked.car_name}, asked.game);
+    add_query<OfComboOnLayout>(commands, "get_session_progression",
+                               [](Database& db, const OfComboOnLayout& asked) {
+                                   return database::get_session_progression(
+                                       db, {asked.track_name}, {asked.car_name}, asked.game, asked.layout);
+                               });
+    add_query<OfSession>(
+        commands, "get_improvement",
+        [](Database& db, const OfSession& asked) -> Result<driving::Improvement> {
+            return driving::improvement_of(TRY(database::get_improvement_history(db, asked.session_id)));
         });
     add_query<OfComboInGame>(commands, "get_track_car_profile", [](Database& db, const OfComboInGame& asked) {
         return database::get_track_car_profile(db, {asked.track_name}, {asked.car_name}, asked.game);
     });
     add_query<LatestOfCombo>(commands, "get_consistency_trend", [](Database& db, const LatestOfCombo& asked) {
         return database::get_consistency_trend(db, {asked.track_name}, {asked.car_name}, asked.limit,
-                                               asked.game);
+                                               asked.game, asked.layout);
     });
     commands.add<OfSession>(
         In::pool, "delete_session", [](const OfSession& asked, Store& store, driving::LiveRows& live) {

@@ -51,15 +51,15 @@ void add_tips(Commands& commands) {
     });
     commands.add(In::pool, "get_tracks_with_tips",
                  [](Store& store) { return store.read.with(database::get_tracks_with_tips); });
-    add_query<LatestOfCombo>(commands, "get_top_problem_corners",
-                             [](Database& db, const LatestOfCombo& asked) {
-                                 return database::get_top_problem_corners(
-                                     db, {asked.track_name}, {asked.car_name}, asked.limit, asked.game);
-                             });
+    add_query<LatestOfCombo>(
+        commands, "get_top_problem_corners", [](Database& db, const LatestOfCombo& asked) {
+            return database::get_top_problem_corners(db, {asked.track_name}, {asked.car_name}, asked.limit,
+                                                     asked.game, asked.layout);
+        });
     add_query<LatestOfCombo>(
         commands, "get_coaching_tip_trends", [](Database& db, const LatestOfCombo& asked) {
             return database::get_coaching_tip_trends(db, {asked.track_name}, {asked.car_name}, asked.limit,
-                                                     asked.game, level);
+                                                     asked.game, level, asked.layout);
         });
     add_query<LatestSessions>(commands, "get_coaching_tip_trends_aggregate",
                               [](Database& db, const LatestSessions& asked) {

@@ -183,7 +183,7 @@ export const everything: Recording = {
 export const recording = (picture: Picture): Recording => ({ ...everything, ...picture.answers });
 
 const connected = { event: "connection-status-changed", payload: { connected: true, game_id: "acc" } };
-const running = { get_session_stats: {} as never, get_top_weakness: { recommendation: "Work on your exits. Wait, then accelerate once." } as never };
+const running = { get_session_stats: {} as never, get_top_weakness: { recommendation: "Work on your exits." } as never };
 const chose = (selected_game: string) => ({ get_config: { ...config, telemetry: { ...config.telemetry, selected_game } } });
 const damaged = refused("database disk image is malformed");
 

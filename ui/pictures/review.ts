@@ -56,11 +56,12 @@ export const report = {
   coaching_tips: tips,
   mistakes: [{ id: 1, lap_number: 2, corner_number: 3, mistake_type: "Spin", distance: 3080 } as never],
   struggles: [{ id: 1, corner_name: "Pouhon", issue_type: "ApexSpeed" } as never],
+  track_layout: null,
 };
 
 const weeks = [140.8, 139.6, 139.9, 138.7, 138.2, 137.902].map((best_lap_time, n) => ({
   session_id: n + 1, started_at: 1771000000 + n * 500000, best_lap_time,
-  average_lap_time: best_lap_time + 1.8 - n * 0.2, overall_score: 70 + n * 4 - (n % 2) * 5,
+  total_laps: 12, average_lap_time: best_lap_time + 1.8 - n * 0.2, overall_score: 70 + n * 4 - (n % 2) * 5,
 }) as never);
 const trend = (category: string, trend: string, counts: number[]) =>
   ({ category, loop_cause: null, trend, per_session: counts.map((total_tips) => ({ total_tips, laps: 10 })) }) as never;
@@ -72,7 +73,7 @@ export const review: Recording = {
   get_session_coaching_tips: tips,
   get_top_weakness: null,
   get_coaching_tip_stats: { total_tips: 4, played_count: 3, skipped_count: 1, queued_count: 0, by_category: [] },
-  get_combo_pb: ({ wet }) => ({ best_lap_time: wet ? 151.34 : wet === false ? 137.902 : 137.65 }) as never,
+  get_personal_best: ({ wet }) => ({ best_lap_time: wet ? 151.34 : wet === false ? 137.902 : 137.65 }) as never,
   get_latest_traced_lap: { lap_id: 3, track_name: report.track, car_name: report.car },
   get_lap_trace_3d: ({ lapId }) => (lapId === 4 ? best : slow),
   get_lap_inputs: ({ lapId }) => (lapId === 4 ? best : slow).map((sample) => ({ ...sample, x: 0, y: 0, z: 0 })),
@@ -87,12 +88,12 @@ export const review: Recording = {
   get_consistency_metrics: {
     histogram_bins: [2, 4, 3, 1, 0, 1, 0, 0, 0, 1].map((count, n) => ({ count, bin_start: 137.9 + n / 5, bin_end: 138.1 + n / 5 })),
   } as never,
-  get_track_car_profile: { total_sessions: 6, total_laps: 74 } as never,
+  get_improvement: { trend: "improving", total: -2.68 },
   get_optimal_lap_data: {
     optimal_lap_time: 137.41, best_sector_1: sector(40.11), best_sector_2: sector(61.6), best_sector_3: sector(35.7),
     pb_sector_1: 40.2, pb_sector_2: 61.9, pb_sector_3: 35.802,
   } as never,
-  get_user_goals: [{ target_lap_time: 137, current_pb: 137.902, start_pb: 139.6 } as never],
+  get_user_goals: [{ target_lap_time: 137, set_at: 1771600000 } as never],
   get_coaching_tip_trends: [trend("brake_analysis", "Improving", [2, 3, 5, 6, 9, 8]), trend("level2_coasting", "Worsening", [6, 4, 4, 2, 0, 1])],
   get_top_problem_corners: [{ corner_id: "Pouhon", tip_count: 9, top_category: null }],
   get_corner_speed_summary: corners.map(([, , speed], n) => ({ corner_number: n + 1, avg_apex_speed: speed - n, best_apex_speed: speed + 2 }) as never),

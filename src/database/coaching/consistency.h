@@ -52,6 +52,7 @@ constexpr auto description(Of<ConsistencyTrendPoint>) {
 // nothing and is left out. Sessions without a game count for every game.
 Result<std::vector<ConsistencyTrendPoint>> get_consistency_trend(Database& db, const TrackName& track,
                                                                  const CarName& car, std::int64_t limit,
-                                                                 std::optional<std::string_view> game);
+                                                                 std::optional<std::string_view> game,
+                                                                 std::optional<std::string_view> layout = {});
 
 }

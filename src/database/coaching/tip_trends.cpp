@@ -20,7 +20,7 @@ constexpr std::string_view select_sessions = R"sql(
         (SELECT IFNULL(MAX(lap_number) - MIN(lap_number) + 1, 0) FROM (
             SELECT lap_number FROM laps WHERE session_id = s.session_id
             UNION ALL SELECT lap_number FROM coaching_tips WHERE session_id = s.session_id))), 0, 0
-    FROM (SELECT session_id, started_at FROM sessions)sql";
+    FROM (SELECT session_id, started_at FROM sessions s)sql";
 constexpr std::string_view newest_first =
     "ORDER BY started_at DESC, session_id DESC LIMIT ?1) s ORDER BY s.started_at DESC, s.session_id DESC";
 
@@ -86,12 +86,13 @@ Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& ses
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const TrackName& track,
                                                            const CarName& car, std::int64_t limit,
                                                            std::optional<std::string_view> game,
-                                                           LevelOfCategory level) {
+                                                           LevelOfCategory level,
+                                                           std::optional<std::string_view> layout) {
     const auto sessions = TRY(db.rows<SessionTipCount>(
         {select_sessions,
          "WHERE track_name = ?2 AND car_name = ?3 AND (?4 IS NULL OR game IS NULL OR game = ?4)",
-         newest_first},
-        at_most(limit), track.text, car.text, game));
+         "AND (?5 IS NULL OR IFNULL(", layout_of_session, ", '') = ?5)", newest_first},
+        at_most(limit), track.text, car.text, game, layout));
     return trends_over(db, sessions, level);
 }
 

@@ -43,7 +43,8 @@ constexpr auto description(Of<CategoryTrend>) {
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const TrackName& track,
                                                            const CarName& car, std::int64_t limit,
                                                            std::optional<std::string_view> game,
-                                                           LevelOfCategory level);
+                                                           LevelOfCategory level,
+                                                           std::optional<std::string_view> layout = {});
 // Of all tracks and cars.
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate(Database& db, std::int64_t limit,
                                                                      LevelOfCategory level);

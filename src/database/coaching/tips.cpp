@@ -1,5 +1,7 @@
 #include "database/coaching/tips.h"
 
+#include "database/driving/lap_rules.h"
+
 namespace database {
 
 constinit const Sql tips_tables = R"sql(
@@ -128,14 +130,16 @@ Result<CoachingTipStats> get_coaching_tip_stats(Database& db, std::int64_t sessi
 
 Result<std::vector<TopProblemCorner>> get_top_problem_corners(Database& db, const TrackName& track,
                                                               const CarName& car, std::int64_t limit,
-                                                              std::optional<std::string_view> game) {
+                                                              std::optional<std::string_view> game,
+                                                              std::optional<std::string_view> layout) {
     return db.rows<TopProblemCorner>(
         {"WITH said AS (SELECT ct.corner_label AS label, ct.category, COUNT(*) AS tips FROM",
-         tips_of_a_car_on_a_track, R"sql(AND ct.corner_label <> '' GROUP BY 1, 2)
+         tips_of_a_car_on_a_track, "AND (?5 IS NULL OR IFNULL(", layout_of_session, R"sql(, '') = ?5)
+            AND ct.corner_label <> '' GROUP BY 1, 2)
         SELECT label, SUM(tips), (SELECT category FROM said here
             WHERE here.label = said.label AND category IS NOT NULL ORDER BY tips DESC LIMIT 1)
         FROM said GROUP BY label ORDER BY SUM(tips) DESC LIMIT ?4)sql"},
-        track.text, car.text, game, at_most(limit));
+        track.text, car.text, game, at_most(limit), layout);
 }
 
 }

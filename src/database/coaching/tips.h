@@ -119,6 +119,7 @@ constexpr auto description(Of<TopProblemCorner>) {
 }
 Result<std::vector<TopProblemCorner>> get_top_problem_corners(Database& db, const TrackName& track,
                                                               const CarName& car, std::int64_t limit,
-                                                              std::optional<std::string_view> game);
+                                                              std::optional<std::string_view> game,
+                                                              std::optional<std::string_view> layout = {});
 
 }

@@ -71,7 +71,8 @@ constexpr auto description(Of<CornerSpeedSummary>) {
 }
 Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, const TrackName& track,
                                                                  const CarName& car,
-                                                                 std::optional<std::string_view> game);
+                                                                 std::optional<std::string_view> game,
+                                                                 std::optional<std::string_view> layout = {});
 
 struct CornerTechnique {
     std::uint8_t corner_number = 0;
@@ -124,7 +125,8 @@ constexpr auto description(Of<CornerPass>) {
     return record("CornerPass", field<&R::entry_speed>(), field<&R::apex_speed>(), field<&R::exit_speed>(),
                   field<&R::time_in_corner>());
 }
-// The last pass through a corner on a lap that counts, against the quickest of the last `passes`.
+// The last pass through a corner on a lap that counts, against the quickest of the last `passes`; with `wet`
+// only of those in such weather.
 struct CornerComparison {
     CornerPass latest, best;
     float time_lost = 0;
@@ -132,7 +134,8 @@ struct CornerComparison {
 };
 // None with fewer than two passes.
 Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const DrivenCorner& corner,
-                                                              std::int64_t passes);
+                                                              std::int64_t passes,
+                                                              std::optional<bool> wet = {});
 
 // ---- for queries of other stores -------------------------------------------------------------------------
 

@@ -24,6 +24,11 @@ inline constexpr std::string_view is_good_lap =
 inline constexpr std::string_view began_at_speed =
     "NOT (IFNULL(l.start_speed, 0) > 0 AND l.start_speed < 50)";
 
+// Of session `s`. None: the game has no layouts, or has told of none.
+inline constexpr std::string_view layout_of_session =
+    "(SELECT o.track_layout FROM laps o WHERE o.session_id = s.session_id AND o.track_layout <> '' "
+    "ORDER BY o.lap_id DESC LIMIT 1)";
+
 // All of these, and no visit to the pit lane.
 [[nodiscard]] bool is_clean_timed_lap(const LapData& lap);
 [[nodiscard]] bool is_clean_flying_lap(const LapData& lap);  // the same, whatever its time

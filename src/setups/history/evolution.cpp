@@ -74,9 +74,12 @@ SetupEvolutionData get_setup_evolution_data(database::Database& db, const names:
     else
         setup_log.info("[EVOLUTION] Failed to list setup history for {}/{}: {}", car.text, key.text,
                        conditions.error().text);
-    for (const auto& session : database::get_session_progression(db, key, car, game)
-                                   .value_or(std::vector<database::SessionProgression>()))
-        if (session.best_lap_time > 0)
+    auto sessions = database::get_session_progression(db, key, car, game)
+                        .value_or(std::vector<database::SessionProgression>());
+    std::erase_if(sessions, [](const auto& session) { return session.best_lap_time <= 0; });
+    for (const auto& session :
+         sessions)  // the layout driven last: a lap of a short one would beat all others
+        if (session.track_layout == sessions.back().track_layout)
             data.lap_time_trend.push_back({session.session_id, session.started_at, session.best_lap_time,
                                            session.average_lap_time, session.total_laps});
     data.improvement_stats = improvement_over(data.lap_time_trend);

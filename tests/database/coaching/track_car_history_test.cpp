@@ -1,8 +1,10 @@
 #include "database/coaching/analyzer_resets.h"
 #include "database/coaching/consistency.h"
+#include "database/coaching/tip_trends.h"
 #include "database/coaching/tips.h"
 #include "database/coaching/track_car_profile.h"
 #include "database/driving/driver.h"
+#include "database/driving/session_history.h"
 
 using namespace database;
 
@@ -42,6 +44,51 @@ TEST_F(TrackCarHistory, tells_how_evenly_the_driver_drives) {
     EXPECT_EQ(trend[1].overall_score, 100);
     EXPECT_TRUE(get_consistency_trend(db, spa, porsche, 1, {})->empty()) << "the last one was too short";
     EXPECT_TRUE(get_consistency_trend(db, spa, porsche, 10, "lmu")->empty());
+}
+
+TEST_F(TrackCarHistory, the_way_through_the_pits_does_not_count_as_uneven) {
+    const std::int64_t session = start({});
+    for (int lap = 0; lap < 3; ++lap) drive_sectors(session, {30, 30, 30});
+    for (const char* reason : {"pit_lap", "first_lap"}) {
+        drive_sectors(session, {30, 30, 75});
+        ASSERT_TRUE(
+            db.run("UPDATE laps SET excluded_from_coaching = 1, exclusion_reason = ?1 "
+                   "WHERE lap_id = (SELECT MAX(lap_id) FROM laps)",
+                   reason));
+    }
+    EXPECT_EQ(get_consistency_metrics(db, session).value().value().overall_score, 100);
+
+    const std::int64_t without_sectors = start({});  // as in Forza
+    for (int lap = 0; lap < 3; ++lap) drive({.session = without_sectors, .time = 90});
+    EXPECT_EQ(get_consistency_metrics(db, without_sectors).value().value().overall_score, 100);
+}
+
+TEST_F(TrackCarHistory, each_layout_has_its_own) {
+    const auto drive_on = [&](const char* layout, double time) {
+        const std::int64_t session = start({});
+        for (int lap = 0; lap < 3; ++lap) drive({.session = session, .time = time, .layout = layout});
+        EXPECT_TRUE(insert_coaching_tip(db, {.session_id = session,
+                                             .category = "brake",
+                                             .text = "Brake later",
+                                             .corner_label = layout,
+                                             .status = "played"}));
+        return session;
+    };
+    const std::int64_t indy = drive_on("indy", 50), long_one = drive_on("gp", 90);
+    const auto level = [](std::string_view) { return 2; };
+    const auto found_on = [&](std::optional<std::string_view> layout) {
+        std::vector<std::int64_t> sessions;
+        const auto found = get_sessions_for_track(db, spa, porsche, "acc", layout);
+        for (const SessionInfo& each : found.value()) sessions.push_back(each.session_id);
+        EXPECT_EQ(get_consistency_trend(db, spa, porsche, 10, "acc", layout)->size(), sessions.size());
+        EXPECT_EQ(get_top_problem_corners(db, spa, porsche, 10, "acc", layout)->size(), sessions.size());
+        const auto trends = get_coaching_tip_trends(db, spa, porsche, 10, "acc", level, layout).value();
+        EXPECT_EQ(trends.empty() ? 0 : trends[0].per_session.size(), sessions.size());
+        return sessions;
+    };
+    EXPECT_EQ(found_on("indy"), std::vector{indy});
+    EXPECT_EQ(found_on({}), (std::vector{long_one, indy}));
+    EXPECT_TRUE(found_on("").empty()) << "none is known as a layout of its own";
 }
 
 TEST_F(TrackCarHistory, sums_up_a_car_on_a_track) {

@@ -149,6 +149,34 @@ TEST_F(CornerPerformanceTest, a_pass_on_another_layout_is_one_through_another_co
     EXPECT_EQ(get_preferred_apex_gear(db, corner).value(), 3);
 }
 
+TEST_F(CornerPerformanceTest, a_pass_in_the_rain_is_held_against_others_in_the_rain) {
+    ASSERT_TRUE(db.run("UPDATE laps SET is_wet = 0 WHERE lap_id = 1"));
+    ASSERT_TRUE(db.run("INSERT INTO laps (lap_id, session_id, lap_number, is_wet) VALUES (2, 1, 2, 1)"));
+    ASSERT_TRUE(db.run("INSERT INTO laps (lap_id, session_id, lap_number) VALUES (3, 1, 3)"));  // he is on it
+    const auto pass = [&](std::int64_t lap, float seconds) {
+        ASSERT_TRUE(insert_corner_performance(db,
+                                              {.track_name = "spa",
+                                               .car_name = "a",
+                                               .corner_number = 1,
+                                               .lap_id = lap,
+                                               .entry_speed = 150,
+                                               .apex_speed = 80,
+                                               .exit_speed = 120,
+                                               .time_in_corner = seconds},
+                                              {}));
+    };
+    pass(1, 5);
+    pass(2, 6);
+    pass(3, 6.5F);
+    const DrivenCorner corner{{"spa"}, {}, {"a"}, 1};
+    const auto lost = [&](std::optional<bool> wet) {
+        return get_corner_comparison(db, corner, 20, wet).value().value().time_lost;
+    };
+    EXPECT_EQ(lost(true), 0.5F);
+    EXPECT_EQ(lost(false), 1.5F);
+    EXPECT_EQ(lost({}), 1.5F);
+}
+
 TEST(SectionHash, tells_versions_apart) {
     auto corners = named({"a", "b"});
     const auto hash = compute_section_hash(corners).value();

@@ -83,7 +83,11 @@ TEST_F(Reports, a_lap_is_measured_against_the_best_other_one_with_samples) {
     const auto third = drive({.time = 101, .samples = 12});
     ASSERT_TRUE(samples.run("DELETE FROM telemetry_samples WHERE lap_id = ?1", best));
     EXPECT_EQ(reference_of(third), second);
-    EXPECT_EQ(reference_of(wet), 0);
+    EXPECT_EQ(reference_of(wet), 0) << "none in the rain";
+    const auto wetter = drive({.time = 115, .rain = 2, .samples = 12});
+    ASSERT_TRUE(update_personal_best(db, {spa, porsche, wet, 90, {}, {}, true}));
+    EXPECT_EQ(reference_of(wetter), wet);
+    EXPECT_EQ(reference_of(third), second);
     EXPECT_EQ(reference_of(999), 0);
     EXPECT_EQ(reference_of(drive({.time = 0, .samples = 12})), 0) << "not finished";
 }
