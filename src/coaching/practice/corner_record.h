@@ -48,7 +48,7 @@ struct CornerRecord {
         LapPlace straight;             // where the one that it is said on begins
         bool heard = false;
     };
-    double approach_m = 0;  // where it must have been said
+    double straight_m = 0, approach_m = 0;  // where it may begin, and where it must have been said
     std::map<std::uint64_t, Advice> planned;
     std::optional<Offered> offered;
     std::optional<std::uint64_t> approached_epoch;

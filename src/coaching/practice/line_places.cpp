@@ -1,6 +1,7 @@
 #include "coaching/practice/loop_state.h"
 
 #include <algorithm>
+#include <ranges>
 
 // Where the lines for the corners are said. Each corner has the straight before it to itself; what does not
 // fit there goes to the last straight before it that has time to spare.
@@ -28,8 +29,22 @@ double approach_distance_in_use(const CornerRecord& corner, const LoopTick& tick
     return earliest_m;
 }
 
-double start_of_straight(const LoopState& loop, const CornerRecord& corner) {
-    return &corner == &loop.corners.front() ? loop.corners.back().segment.end_m : corner.segment.start_m;
+const CornerRecord& corner_before(const LoopState& loop, const CornerRecord& corner) {
+    return &corner == &loop.corners.front() ? loop.corners.back() : *std::prev(&corner);
+}
+
+// From where on the best pass was flat out, up to the end of the corner
+double full_throttle_point(const CornerRecord& corner, const LoopTick& tick) {
+    constexpr float full = 0.95F;
+    const Segment& segment = corner.segment;
+    double flat_out_m = segment.end_m;
+    for (const PedalSample& sample :
+         tick.timer.reference_of(corner.index)->observation.context | std::views::reverse) {
+        if (sample.distance_m > segment.end_m) continue;
+        if (sample.throttle < full || sample.distance_m < segment.start_m) break;
+        flat_out_m = sample.distance_m;
+    }
+    return flat_out_m;
 }
 
 // The last straight before the corner that can take one more line, beside that for its own corner. `taken`
@@ -76,6 +91,17 @@ void find_straights(LoopState& loop, const LoopTick& tick) {
     straights.clear();
     for (CornerRecord& corner : loop.corners) {
         corner.approach_m = approach_distance_in_use(corner, tick);
+        corner.straight_m = corner_before(loop, corner).segment.end_m;
+    }
+    constexpr double advice_s = 3.5;
+    const bool has_time = std::ranges::any_of(loop.corners, [&](const CornerRecord& corner) {
+        const ApproachTarget way = straight_before(loop, tick, corner, loop.lap_epoch);
+        return way.start < way.end && way.times->between(way.start, way.end) >= advice_s;
+    });
+    if (!has_time)  // as on a short oval, where the driver has nothing to do on his way out of a corner
+        for (CornerRecord& corner : loop.corners)
+            corner.straight_m = full_throttle_point(corner_before(loop, corner), tick);
+    for (const CornerRecord& corner : loop.corners) {
         const ApproachTarget way = straight_before(loop, tick, corner, loop.lap_epoch);
         if (way.start < way.end) straights.push_back({way.start.distance_m, way.end.distance_m, corner.id()});
     }
@@ -87,7 +113,7 @@ ApproachTarget straight_before(const LoopState& loop, const LoopTick& tick, cons
     return {.times = tick.queue.segment_loop.times,
             .lap_epoch = lap_epoch,
             .segment = corner.id(),
-            .start = {lap_epoch - from_last_lap, start_of_straight(loop, corner)},
+            .start = {lap_epoch - from_last_lap, corner.straight_m},
             .end = {lap_epoch, corner.approach_m}};
 }
 

@@ -49,6 +49,7 @@ struct LoopTick {
     bool last_lap = false;        // of a race: no corner comes behind the line
     bool takes_it_easy = false;   // home, to cool the tires, or behind a safety car
     bool shifts_itself = false;   // the game chooses the gears
+    bool brakes_by_key = false;   // which is down or not
     bool asked_to_save = false;   // so he lifts early on purpose
     std::optional<float> pit_entry_m = {};  // along the lap; none: nobody has shown it yet
 };
