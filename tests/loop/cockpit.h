@@ -15,6 +15,7 @@ struct Cockpit : CoachedDrive {
     };
 
     std::function<void(LockStep&)> before_tick = [](LockStep&) {};
+    std::function<void(const Line&)> on_line = [](const Line&) {};
 
     // A new user has the first level on, which speaks only of the brakes.
     explicit Cockpit(int levels, MoreSteps more = {})
@@ -53,8 +54,10 @@ struct Cockpit : CoachedDrive {
             if (heard.empty()) continue;
             const simulator::Moment moment = game.drive.at(game.time);
             const int lap = moment.cars[static_cast<std::size_t>(moment.player)].completed_laps + 1;
-            for (const Heard& line : std::exchange(heard, {}))
+            for (const Heard& line : std::exchange(heard, {})) {
                 lines.push_back({line, lap, game.time, braking_corner_of(line.corner)});
+                on_line(lines.back());
+            }
         }
         disconnect();
         return lines;

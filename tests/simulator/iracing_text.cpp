@@ -80,6 +80,9 @@ std::string_view track_text() {
     if (driven_track() == Track::oval)
         return " TrackName: lakeside short\n TrackID: 901\n TrackLength: 0.85 km\n"
                " TrackDisplayName: Lakeside Short Track\n TrackConfigName:\n";
+    if (driven_track() == Track::imola)  // it serves as another layout
+        return " TrackName: spa club\n TrackID: 164\n TrackLength: 4.91 km\n"
+               " TrackDisplayName: Circuit de Spa-Francorchamps\n TrackConfigName: Club\n";
     return " TrackName: spa up\n TrackID: 163\n TrackLength: 7.00 km\n"
            " TrackDisplayName: Circuit de Spa-Francorchamps\n TrackConfigName: Grand Prix Pits\n";
 }
