@@ -36,7 +36,8 @@ bool has_any(const settings::CoachingConfig& config, const char* level,
 }
 
 // Empty: the coach has nothing to do.
-std::string_view intro_key(const settings::CoachingConfig& config, const telemetry::SessionContext& session) {
+std::string_view intro_key(const settings::CoachingConfig& config, const telemetry::SessionContext& session,
+                           bool knows_track) {
     const int coaches = has_any(config, "1", level_1) + has_any(config, "2", level_2)
                         + has_any(config, "3", level_3) + has_any(config, "4", level_4)
                         + has_any(config, "5", level_5);
@@ -48,6 +49,8 @@ std::string_view intro_key(const settings::CoachingConfig& config, const telemet
                             : "sessionintro.race_coach";
     if (session.kind() == telemetry::SessionKind::qualifying)
         return full ? "sessionintro.quali_full" : "sessionintro.quali_partial";
+    if (session.kind() == telemetry::SessionKind::practice && knows_track)
+        return "sessionintro.practice_known";
     if (session.kind() == telemetry::SessionKind::practice)
         return full ? "sessionintro.practice_full" : "sessionintro.practice_partial";
     return "sessionintro.generic";
@@ -63,14 +66,15 @@ std::string conditions_sentence(const Texts& texts, const telemetry::SessionCont
 }
 
 SessionIntro::Outcome SessionIntro::offer(const settings::CoachingConfig& config, MessageQueue& queue,
-                                          const telemetry::SessionContext& session, double now) {
+                                          const telemetry::SessionContext& session, bool knows_track,
+                                          double now) {
     if (done_at) return Outcome::already_done;
     done_at = now;
     if (!config.enabled) {
         log_info("[SESSION_INTRO] Coaching master switch disabled, skipping intro");
         return Outcome::coaching_off;
     }
-    const std::string_view key = intro_key(config, session);
+    const std::string_view key = intro_key(config, session, knows_track);
     if (key.empty()) {
         log_info("[SESSION_INTRO] Coaching enabled but NO features selected, queuing warning");
         queue.push({.key = "sessionintro.no_features",

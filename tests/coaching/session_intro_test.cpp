@@ -36,12 +36,24 @@ TEST(SessionIntro, says_what_help_there_will_be) {
         SessionIntro intro;
         telemetry::SessionContext context;
         context.session_type = session;
-        const auto outcome = intro.offer(with_levels(levels), coach.queue, context, coach.now);
+        const auto outcome = intro.offer(with_levels(levels), coach.queue, context, false, coach.now);
         EXPECT_EQ(outcome,
                   levels.size() ? SessionIntro::Outcome::queued : SessionIntro::Outcome::nothing_to_do);
         EXPECT_TRUE(coach.queue.has_fingerprint(fingerprint(fmt::format("sessionintro.{}", key)))) << key;
-        EXPECT_EQ(intro.offer(with_levels(levels), coach.queue, context, coach.now),
+        EXPECT_EQ(intro.offer(with_levels(levels), coach.queue, context, false, coach.now),
                   SessionIntro::Outcome::already_done);
+    }
+}
+
+TEST(SessionIntro, does_not_explain_itself_to_who_knows_it) {
+    using namespace telemetry::session_type;
+    for (const auto& [session, key] :
+         {std::pair(practice, "practice_known"), {qualifying, "quali_partial"}}) {
+        Coach coach;
+        telemetry::SessionContext context;
+        context.session_type = session;
+        SessionIntro().offer(with_levels({"1"}), coach.queue, context, true, coach.now);
+        EXPECT_TRUE(coach.queue.has_fingerprint(fingerprint(fmt::format("sessionintro.{}", key))));
     }
 }
 
@@ -52,7 +64,7 @@ TEST(SessionIntro, adds_how_the_track_is) {
         telemetry::SessionContext context;
         context.track_temp = 31;
         if (air_known) context.ambient_temp = 22;
-        SessionIntro().offer(with_levels({"1"}), coach.queue, context, coach.now);
+        SessionIntro().offer(with_levels({"1"}), coach.queue, context, false, coach.now);
         const std::vector<std::string> spoken = coach.drive_until(coach.now + 1);
         ASSERT_EQ(spoken.size(), 1U);
         EXPECT_EQ(spoken[0].find("31") != std::string::npos, air_known) << spoken[0];

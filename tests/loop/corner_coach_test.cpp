@@ -52,7 +52,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
     std::optional<TelemetryData> published;
     TelemetryData frame;
     double metres = 0, lap_s = 0;
-    float litres = 60;
+    float litres = 60, rain = 0;
     names::GameKind played = names::GameKind::ACC;
 
     CornerCoach() {
@@ -87,6 +87,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
         frame.fuel = litres = 60;
         frame.fuel_capacity = 120;
         frame.session.session_type = session_type;
+        frame.session.rain_level = rain;
         frame.session.session_phase = telemetry::session_phase::running;
         frame.game_session_status = telemetry::GameSessionStatus::Active;
         connect({.reader = std::make_unique<ScriptedReader>(published), .game = played});
@@ -221,6 +222,20 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
     begin(telemetry::session_type::race);
     drive(early_lap);
     EXPECT_THAT(lines("loop_"), IsEmpty());
+}
+
+TEST_F(CornerCoach, a_dry_visit_s_lesson_waits_until_it_is_dry_again) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    leave();
+    rain = 0.5F;
+    begin();
+    drive(early_lap);
+    EXPECT_THAT(lines("loop_"), IsEmpty());
+    leave();
+    rain = 0;
+    begin();
+    EXPECT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
 }
 
 TEST_F(CornerCoach, what_went_wrong_once_is_no_lesson_for_the_next_visit) {

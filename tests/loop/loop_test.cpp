@@ -622,6 +622,22 @@ TEST_F(Loop, a_run_begins_with_what_the_driver_trains) {
     EXPECT_THAT(spoken, testing::Not(testing::Contains(told("tevintro.focus.consistency"))));
 }
 
+TEST_F(Loop, where_the_corner_coach_has_an_opening_it_is_the_only_aim) {
+    config->coaching.levels = settings::first_coaching_levels();
+    config->coaching.levels["5"].enabled = true;
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(60);
+    queue.lock()->segment_loop.foci = 1;
+    coaching_state.training_plan.set(
+        driving::TrainingPlan{.id = "spa", .session = 3, .focus = {{.weakness = "corner_exit"}}});
+    coaching_state.session_context.set(
+        driving::DriverSessionContext{.intro = driving::IntroType::Familiar, .familiarity = 1});
+    run(900);
+    ASSERT_THAT(spoken, testing::Not(testing::IsEmpty()));
+    for (const char* aim : {"weakness.name.corner_exit", "tevintro.focus.consistency"})
+        EXPECT_THAT(spoken, testing::Not(testing::Contains(testing::HasSubstr(texts.translate(aim)))));
+}
+
 TEST_F(Loop, a_long_greeting_leaves_time_for_what_comes_behind_it) {
     config->coaching.levels = settings::first_coaching_levels();
     config->coaching.levels["5"].enabled = true;

@@ -7,6 +7,8 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <ranges>
+
 namespace coaching {
 namespace {
 
@@ -19,9 +21,9 @@ Result<bool> is_still_there(Database& db, const database::PracticeKey& session) 
 }
 
 Result<> log_worst_corners(Database& db, const database::PracticeKey& session) {
+    const auto losses = TRY(load_session_losses(db, session.session_id));
     std::vector<std::string> corners;
-    for (const database::CauseLossRow& row :
-         TRY(load_last_session_losses(db, session, session.session_id + 1)))
+    for (const database::CauseLossRow& row : losses | std::views::take(2))
         corners.push_back(fmt::format("{} {} {:.2f}s", row.corner_name, row.cause_kind, row.measured_loss_s));
     log_info("[LOOP] session faults top2=[{}]", fmt::join(corners, "; "));
     return {};
@@ -46,7 +48,7 @@ Result<> work_on(Database& db, const SessionLosses& losses) {
 }
 
 Result<> work_on(Database& db, const LastSessionWanted& wanted) {
-    wanted.reply.send(TRY(load_last_session_losses(db, wanted.session, wanted.session.session_id)));
+    wanted.reply.send(TRY(load_last_session_losses(db, wanted.session)));
     return {};
 }
 

@@ -102,9 +102,10 @@ Result<> upsert_session_cause_loss(Database& db, const PracticeKey& session, con
 // The session was coached, be it without any loss.
 Result<> ensure_session_loss_context(Database& db, const PracticeKey& session);
 
-// The two corners that cost the most, each with its commonest cause, in the newest session below that id
-// which is like `session` and was driven on the corners as they are known now.
-Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const PracticeKey& session,
-                                                           std::int64_t below_session);
+// Habits that cost time in the last dry session before this one which is like it and was driven on the
+// corners as they are known now: the dearest corner first, each with its commonest cause.
+Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const PracticeKey& session);
+// ... and those of this one, whatever the weather
+Result<std::vector<CauseLossRow>> load_session_losses(Database& db, std::int64_t session_id);
 
 }

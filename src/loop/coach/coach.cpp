@@ -63,6 +63,9 @@ bool is_trained(const std::optional<driving::TrainingPlan>& plan, const settings
            && coaching::coaching_level_category_allowed(config, 5, "level5_training");
 }
 
+// He begins with what the last session has shown, and one aim is enough.
+bool is_opened_by_corner_coach(const MessageQueue& queue) { return queue.segment_loop.foci > 0; }
+
 std::string_view session_name(const TelemetryData& frame) {
     using enum telemetry::SessionKind;
     const auto kind = frame.session.kind();
@@ -316,7 +319,11 @@ void Coach::offer_intro(const FrameTick& tick) {
     auto queue = parts_.queue.try_lock();
     if (!queue) return;
     greet(*queue, tick);
-    const auto outcome = intro_.offer(tick.settings->coaching, *queue, tick.frame->session, now_);
+    constexpr int sessions_that_say_it_all = 4;
+    const auto driver = parts_.coaching_state.session_context.get();
+    const bool knows_track = *driver && (*driver)->track_sessions > sessions_that_say_it_all;
+    const auto outcome =
+        intro_.offer(tick.settings->coaching, *queue, tick.frame->session, knows_track, now_);
     if (outcome == coaching::SessionIntro::Outcome::nothing_to_do && parts_.warn_no_features)
         parts_.warn_no_features();
 }
@@ -334,7 +341,8 @@ void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
     const bool is_lesson =
         frame.session.kind().value_or(telemetry::SessionKind::practice) == telemetry::SessionKind::practice;
     const bool has_an_aim =
-        !is_lesson || is_trained(*parts_.coaching_state.training_plan.get(), tick.settings->coaching);
+        !is_lesson || is_opened_by_corner_coach(queue)
+        || is_trained(*parts_.coaching_state.training_plan.get(), tick.settings->coaching);
     std::string text = session_intro_line(
         parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,
         tick.settings->audio.voice_pack, has_an_aim, std::random_device()());
@@ -357,6 +365,7 @@ void Coach::say_training_plan(const FrameTick& tick) {
     if (!queue || queue->situation.in_pits) return;  // it has still to hear that the car is out
     plan_is_due_ = false;
     const auto plan = parts_.coaching_state.training_plan.get();
+    if (is_opened_by_corner_coach(*queue)) return;
     if (!is_trained(*plan, tick.settings->coaching)) return;
     const auto& [id, session, focus, target_s] = **plan;
     const std::string this_one = fmt::format("{} {}", id, session);

@@ -3,6 +3,7 @@
 #include "ai_coach/answers/spoken_answers.h"
 #include "ai_coach/questions/electronics_request.h"
 #include "ai_coach/questions/phrases.h"
+#include "database/coaching/focus_outcomes.h"
 #include "database/corners/corner_lists.h"
 #include "database/corners/corner_performance.h"
 #include "database/setups/issues.h"
@@ -63,6 +64,28 @@ TEST_F(SessionFacts, the_last_lap_is_not_the_one_that_is_being_driven) {
     EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:30.6"), HasSubstr("0.42s")));
     EXPECT_THAT(answer({fuel}), AllOf(HasSubstr("41.2"), HasSubstr("16")));
     EXPECT_THAT(session.time_of_day, HasPattern("^[01][0-9]:[0-5][0-9] [AP]M$"));
+}
+
+// One coach, one opinion: what he says before the corner, he also answers.
+TEST_F(SessionFacts, the_focus_is_what_the_corner_coach_works_on) {
+    drive_three_laps();
+    EXPECT_EQ(answer({focus}), texts.translate("voice.no_weakness_yet"));
+    const database::PracticeKey session{rows.session.get().value(), "Car", "spa"};
+    ASSERT_TRUE(ensure_session_loss_context(*store.lock(), session));
+    const auto lose = [&](std::int64_t corner, const char* cause, double seconds, const char* values) {
+        ASSERT_TRUE(upsert_session_cause_loss(*store.lock(), session,
+                                              {.segment = corner,
+                                               .corner_name = fmt::format("Turn {}", corner),
+                                               .cause_kind = cause,
+                                               .measured_loss_s = seconds,
+                                               .pass_count = 3,
+                                               .ranked_first_count = 2,
+                                               .action_args_json = values}));
+    };
+    lose(1, "loop.action.brake_later", 1, R"({"m": "20"})");
+    lose(2, "loop.action.no_such_thing", 2, "{}");
+    EXPECT_THAT(answer({focus}), AllOf(HasSubstr("Turn 1"), HasSubstr("20 meters")));
+    EXPECT_THAT(answer({why_slow}), HasSubstr("Turn 1"));
 }
 
 TEST_F(SessionFacts, a_share_of_the_tank_is_told_in_laps) {

@@ -146,11 +146,11 @@ TEST_F(Choosing, keeps_the_briefing_through_a_long_welcome) {
     coach.offer({.key = "loop.briefing.first",
                  .priority = low,
                  .category = "loop_briefing",
-                 .text = "Last time, One cost you the most.",
+                 .text = "Last time, One cost you time.",
                  .segment_loop = LoopLine()});
     EXPECT_THAT(coach.drive_until(130), IsEmpty());
     coach.queue.greeting_is_due = false;
-    EXPECT_THAT(coach.drive_until(131), ElementsAre("Last time, One cost you the most."));
+    EXPECT_THAT(coach.drive_until(131), ElementsAre("Last time, One cost you time."));
 }
 
 TEST_F(Choosing, repeats_only_what_is_critical) {

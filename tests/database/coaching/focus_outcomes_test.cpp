@@ -12,6 +12,7 @@ namespace {
 using testing::ElementsAre;
 using testing::FieldsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 struct FocusOutcomes : StoreTest {
     PracticeKey new_session(std::string game = "acc") {
@@ -28,17 +29,18 @@ struct FocusOutcomes : StoreTest {
         ASSERT_TRUE(save_learned_corners(db, {{"spa"}, std::nullopt, "acc"}, corners, 7004));
     }
     void lose(const PracticeKey& session, std::int64_t corner, const std::string& cause, double seconds,
-              std::int64_t firsts) {
+              std::int64_t firsts, std::int64_t passes = 0) {
         ASSERT_TRUE(upsert_session_cause_loss(db, session,
                                               {.segment = corner,
                                                .cause_kind = "loop.action." + cause,
                                                .measured_loss_s = seconds,
+                                               .pass_count = passes,
                                                .ranked_first_count = firsts,
                                                .geometry_epoch = db.now()}));
     }
     std::vector<std::string> briefing(const PracticeKey& session) {
         std::vector<std::string> rows;
-        const auto losses = load_last_session_losses(db, session, session.session_id);
+        const auto losses = load_last_session_losses(db, session);
         for (const CauseLossRow& row : losses.value())
             rows.push_back(
                 fmt::format("{} {} {}", row.segment, row.cause_kind.substr(12), row.measured_loss_s));
@@ -46,7 +48,7 @@ struct FocusOutcomes : StoreTest {
     }
 };
 
-TEST_F(FocusOutcomes, the_last_session_tells_its_two_dearest_corners) {
+TEST_F(FocusOutcomes, the_last_session_tells_its_habits_by_what_they_cost) {
     learn_corners();
     lose(new_session(), 9, "no_coast", 50, 2);
     const PracticeKey last = new_session();
@@ -57,9 +59,11 @@ TEST_F(FocusOutcomes, the_last_session_tells_its_two_dearest_corners) {
     lose(last, 3, "carry_speed", 8, 0);
     lose(last, 4, "no_coast", 3, 2);
     lose(last, 5, "no_coast", 1, 2);
+    lose(last, 6, "no_coast", 60, 1);  // that was chance
+    lose(last, 7, "no_coast", 60, 2, 7);
     lose(new_session("lmu"), 7, "no_coast", 70, 2);
     const PracticeKey now = new_session();
-    EXPECT_THAT(briefing(now), ElementsAre("4 no_coast 3", "1 brake_later 2"));
+    EXPECT_THAT(briefing(now), ElementsAre("4 no_coast 3", "1 brake_later 2", "5 no_coast 1"));
     learn_corners();
     EXPECT_THAT(briefing(now), IsEmpty());
 }
@@ -75,7 +79,23 @@ TEST_F(FocusOutcomes, neither_a_visit_to_the_garage_nor_a_short_race_is_the_last
                    "VALUES (?1, ?2, 140, ?2 = 1)",
                    race.session_id, lap));
     }
-    EXPECT_THAT(briefing(now), ElementsAre("3 no_coast 1"));
+    EXPECT_THAT(briefing(now), IsEmpty()) << "what showed once in it is no habit";
+}
+
+// He brakes earlier in the rain, and the next dry evening would begin with that.
+TEST_F(FocusOutcomes, a_wet_session_teaches_nothing_but_itself) {
+    lose(new_session(), 1, "brake_later", 2, 2);
+    const PracticeKey wet = new_session(), now = new_session();
+    lose(wet, 3, "no_coast", 9, 2);
+    for (const int is_wet : {0, 1, 1})
+        ASSERT_TRUE(
+            db.run("INSERT INTO laps (session_id, lap_number, lap_time, is_wet) VALUES (?, 1, 150, ?)",
+                   wet.session_id, is_wet));
+    EXPECT_THAT(briefing(now), ElementsAre("1 brake_later 2"));
+    const auto own = load_session_losses(db, wet.session_id);
+    ASSERT_THAT(own.value(), SizeIs(1));
+    EXPECT_EQ(own->front().segment, 3);
+    EXPECT_THAT(load_session_losses(db, now.session_id).value(), IsEmpty()) << "and none of another evening";
 }
 
 TEST_F(FocusOutcomes, what_was_put_right_is_no_lesson_for_the_next_session) {

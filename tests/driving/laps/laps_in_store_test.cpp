@@ -641,7 +641,8 @@ TEST_F(BestLaps, is_celebrated_once) {
     drive_lap({29'000, 30'000, 29'900});
     drive(0.1);
     EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{88.9});
-    EXPECT_EQ(spoken(), std::vector<std::string>{"pb 1 1:28.900! More than a second faster than ever."});
+    EXPECT_EQ(spoken(), std::vector<std::string>{
+                            "pb 1 1:28.900! More than a second faster than your best in this car."});
     clock.advance(std::chrono::minutes(5));
     drive_lap({29'000, 30'000, 29'900});
     drive(0.1);

@@ -66,7 +66,10 @@ Comparison compare(const LapResult& lap) {
                  milliseconds(best.best_sector_3.value_or(0))}};
 }
 
-void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, Lines& lines) {
+}
+
+void LapSummary::summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector,
+                                      Lines& lines) const {
     const std::int64_t time = milliseconds(tick.lap->driven.lap_time);
     const std::int64_t best = milliseconds(tick.lap->best_before->best_lap_time), loss = time - best;
     const auto tolerance = milliseconds(tick.frame.lap_time_tolerance());
@@ -87,15 +90,15 @@ void summarise_slower_lap(const Tick& tick, const SectorComparison& by_sector, L
     if (tick.qualifying) return lines.add(time_line(tick, "lap.pace_summary", pace));
     const std::size_t weakest = sectors.weakest();
     if (by_sector.was_in_traffic(weakest)) return;  // he has heard so
+    const std::pair place(tick.track.key, weakest);
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
     if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word
-        && !by_sector.was_told_slow(weakest))
-        return lines.add(line(
-            "lap.weakest_sector", Priority::medium, 7,
-            {{"sector_num", std::to_string(weakest + 1)}, {"delta", seconds_phrase(sectors.loss(weakest))}}));
+        && !by_sector.was_told_slow(weakest) && !told_.contains(place))
+        return lines.add(line("lap.weakest_sector", Priority::medium, 7,
+                              {{"sector_num", std::to_string(weakest + 1)},
+                               {"delta", seconds_phrase(sectors.loss(weakest))}}),
+                         [place](LapSummary& self) { self.told_.insert(place); });
     lines.add(line("lap.pace_summary", Priority::low, 5, pace));
-}
-
 }
 
 void LapSummary::judge(const Tick& tick, Lines& lines, Analyses& all) {

@@ -121,6 +121,15 @@ struct LapLines : testing::Test, TickMaker {
     }
 };
 
+// One lucky lap stays the best for months.
+TEST_F(LapLines, name_a_sector_once_an_evening) {
+    drive({30.1, 30.6, 30.2});
+    EXPECT_EQ(hear(summary), Keys{"lap.weakest_sector"});
+    summary.new_session();
+    EXPECT_EQ(drive({30.1, 30.6, 30.2}), Keys{"lap.pace_summary"});
+    EXPECT_EQ(drive({30.6, 30.1, 30.2}), Keys{"lap.weakest_sector"}) << "another one";
+}
+
 TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({30.1, 30, 30}), Keys{"lap.good_other"});
     EXPECT_EQ(drive({29.5, 30, 30}), Keys{"lap.pb_other"});

@@ -1,0 +1,19 @@
+#include "coaching/practice/stored_lesson.h"
+
+#include "base/record/json.h"
+
+namespace coaching {
+
+std::optional<StoredLesson> stored_lesson(const database::CauseLossRow& row, const Texts& texts) {
+    const auto advice = parse_loop_action_key(row.cause_kind);
+    const auto values = from_json<std::map<std::string, std::string>>(row.action_args_json.value_or("{}"));
+    if (!advice || !values) return std::nullopt;
+    StoredLesson lesson{.advice = *advice, .values = {{"corner", row.corner_name}}};
+    for (const auto& [name, value] : *values)
+        if (name != "corner") lesson.values.push_back({name, value});
+    lesson.text = texts.translate(loop_key("practice", advice->action), lesson.values);
+    const bool lacks_a_figure = lesson.text.find('{') != std::string::npos;
+    return lacks_a_figure ? std::nullopt : std::optional(std::move(lesson));
+}
+
+}

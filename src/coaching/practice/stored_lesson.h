@@ -1,0 +1,19 @@
+#pragma once
+#include "base/texts.h"
+#include "coaching/segments/action_table.h"
+#include "coaching/segments/loop_action.h"
+#include "database/coaching/focus_outcomes.h"
+
+namespace coaching {
+
+// What the store says that a corner lacks, as the driver is told of it.
+struct StoredLesson {
+    Advice advice;
+    NamedValues values;
+    std::string text;  // "Les Combes: throttle 46 meters earlier."
+};
+// None: the row is damaged, or about a matter that is gone.
+[[nodiscard]] std::optional<StoredLesson> stored_lesson(const database::CauseLossRow& row,
+                                                        const Texts& texts);
+
+}
