@@ -1,6 +1,7 @@
 #include "telemetry/acc/spectator_events.h"
 
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/passes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -47,11 +48,6 @@ float distance_on_lap(const Car& a, const Car& b) {
 
 bool are_within(const Car& a, const Car& b, float limit) {
     return a.laps == b.laps && is_racing(a) && is_racing(b) && distance_on_lap(a, b) <= limit;
-}
-
-// Who drives past a car that has crashed has beaten nobody, unless he leads now.
-bool is_left_behind(const Car& other, const Car& car) {
-    return car.position > 1 && 2 * other.speed < car.speed;
 }
 
 int frames_of(float seconds, float frames_per_second) {
@@ -147,8 +143,9 @@ std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uin
     constexpr std::int32_t swaps_back_within = 12'000;
     const Car* overtaken = nullptr;
     for (const Car* other : cars) {
-        if (other == &car || other->laps != car.laps || !is_racing(*other) || is_left_behind(*other, car)
-            || distance_on_lap(*other, car) >= near || !has_changed_sides(*other, car, from))
+        if (other == &car || other->laps != car.laps || !is_racing(*other)
+            || !is_a_pass(car.position, car.speed, other->speed) || distance_on_lap(*other, car) >= near
+            || !has_changed_sides(*other, car, from))
             continue;
         if (other->position == car.position + 1) {
             overtaken = other;

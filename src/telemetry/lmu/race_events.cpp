@@ -3,6 +3,7 @@
 #include "base/sentences.h"
 #include "base/text.h"
 #include "telemetry/lmu/conversions.h"
+#include "telemetry/shared/passes.h"
 
 #include <fmt/core.h>
 
@@ -33,9 +34,6 @@ bool RaceEvents::Car::is_close_to(const Car& other) const {
     constexpr double close = 100;
     return laps == other.laps && std::fabs(lap_distance - other.lap_distance) <= close;
 }
-
-// Who drives past a car that has crashed has beaten nobody, unless he leads now.
-bool RaceEvents::Car::leaves_behind(const Car& other) const { return place > 1 && 2 * other.speed < speed; }
 
 RaceEvents::Cars RaceEvents::cars_of(const Scene& scene) {
     constexpr std::int32_t highest_id = 65'535;
@@ -106,7 +104,7 @@ void RaceEvents::find_passes(const Cars& cars, double now) {
     for (const Racer& a : racers)
         for (const Racer& b : racers) {
             const bool a_passed = a.car->place < b.car->place && a.before->place > b.before->place;
-            if (a_passed && !a.car->leaves_behind(*b.car) && a.car->is_close_to(*b.car)
+            if (a_passed && is_a_pass(a.car->place, a.car->speed, b.car->speed) && a.car->is_close_to(*b.car)
                 && a.before->is_close_to(*b.before))
                 passes_.try_emplace({a.id, b.id}, Pass{.seen_at = now, .place_before = a.before->place});
         }

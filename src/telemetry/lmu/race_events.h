@@ -26,7 +26,6 @@ private:
 
         [[nodiscard]] bool is_racing() const { return !in_pits && !in_garage && !has_finished; }
         [[nodiscard]] bool is_close_to(const Car& other) const;
-        [[nodiscard]] bool leaves_behind(const Car& other) const;
     };
     using Cars = std::map<std::int32_t, Car>;  // by id
     using Events = std::vector<BroadcastEvent>;
