@@ -42,10 +42,10 @@ test("a replay waits for 12 quiet seconds and a minute since the last, and must 
   expect(broadcast([...happenings, event("Accident", 125, 0)], [100, 136]).at(-1)![0]).toBe(123);
 });
 
-// Of a race whose time is up at 100 s. They come home at these seconds; the second one stands before the line.
-const finish = (sessionType: number) => (now: number) => {
-  const entries = [130, 135, 150, 160, 170].map((home, id) => ({
-    id, position: id + 1, pit: now < home || id === 1 ? 0 : null, stopped: id === 1, lap_distance: (200 + now - home) % 100 / 100,
+// Of a race whose time is up at 100 s. They come home at these seconds; one of them stands before the line.
+const finish = (sessionType: number, homes = [130, 135, 150, 160, 170], standing = 1) => (now: number) => {
+  const entries = homes.map((home, id) => ({
+    id, position: id + 1, pit: now < home || id === standing ? 0 : null, stopped: id === standing, lap_distance: (200 + now - home) % 100 / 100,
   }) as TimingTowerEntry);
   const feeds = { timing_tower: { session_type: sessionType, session_phase: now < 100 ? 5 : 6 }, race_progress: { remaining_ms: Math.max(100 - now, 0) * 1000 } };
   return { race: raceOf(feeds as never), cars: entries };
@@ -58,6 +58,12 @@ test("the first three come home in the picture, and no replay runs meanwhile", (
   expect([121, 129, 141, 149].map(shownAt)).toEqual([0, 0, 2, 2].map((follow) => ({ follow })));
   expect(cuts.filter(([, cut]) => "replay" in cut).map(([second]) => second)).toEqual([157]);
   expect(broadcast(happenings, [70, 165], 0, finish(4))).not.toContainEqual([121, { follow: 0 }]); // in qualifying
+});
+
+test("a third who is a lap down comes home in the picture before the second, and not before the winner", () => {
+  const cuts = broadcast([], [95, 224], 0, finish(10, [130, 225, 210], -1));
+  const shownAt = (time: number) => cuts.filter(([second]) => second <= time).at(-1)![1];
+  expect([109, 129, 209, 224].map(shownAt)).toEqual([0, 0, 2, 1].map((follow) => ({ follow })));
 });
 
 test("behind a replay that was started by hand it goes on", () => {

@@ -62,8 +62,9 @@ export function direct(before: DirectorState, { race, cars, camera }: Field, eve
   };
   if (camera.is_replay_playing) return [state];
   const follow = (car: number, urgent = false): [DirectorState, Cut] => [{ ...state, shot: { car, since: now, urgent } }, { follow: car }];
-  const finisher = race?.isOver && nextOfPodium(cars);
-  if (finisher && finisher.lap_distance > 0.9) return state.shot.car === finisher.id ? [state] : follow(finisher.id, true);
+  const podium = stillOutOfPodium(cars);
+  const finisher = race?.isOver ? nextFinisher(podium) : undefined;
+  if (finisher) return state.shot.car === finisher.id ? [state] : follow(finisher.id, true);
   const hadItsTime = now - state.shot.since >= ms.shortestShot;
 
   const incident = news.find((event) => priority(event) === "high");
@@ -72,7 +73,7 @@ export function direct(before: DirectorState, { race, cars, camera }: Field, eve
   const fight = news.find((event) => priority(event) === "medium");
   if (fight) return follow(fight.car_index);
 
-  const mayMissFlag = race && (race.isOver ? nextOfPodium(cars) : race.msLeft < ms.replayBefore + ms.replayAfter);
+  const mayMissFlag = race && (race.isOver ? podium.length > 0 : race.msLeft < ms.replayBefore + ms.replayAfter);
   const shown = mayMissFlag ? undefined : replayDue(state, camera, now);
   if (shown) {
     const replay = replayOf(shown, shown.time_ms - ms.replayBefore, ms.replayBefore + ms.replayAfter);
@@ -89,7 +90,13 @@ function replayDue(state: DirectorState, { replay_window: buffer }: Field["camer
 }
 
 // Who is home is neither on the track nor in the pits. Nobody waits for one who stands or has pitted.
-const nextOfPodium = (cars: TimingTowerEntry[]) => cars.find(({ position, pit, stopped }) => position <= 3 && pit === 0 && !stopped);
+const stillOutOfPodium = (cars: TimingTowerEntry[]) => cars.filter(({ id, position, pit, stopped }) => id >= 0 && position <= 3 && pit === 0 && !stopped);
+
+// On his last tenth. Until the winner is home, nobody else finishes; then a third who is laps down may come before the second.
+function nextFinisher(podium: TimingTowerEntry[]) {
+  const candidates = podium[0]?.position === 1 ? podium.slice(0, 1) : podium;
+  return candidates.find(({ lap_distance }) => lap_distance > 0.9);
+}
 
 // Below 0: he has left.
 function nextOnTrack(cars: TimingTowerEntry[], after: number | undefined) {
