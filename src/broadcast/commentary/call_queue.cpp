@@ -10,9 +10,9 @@
 namespace commentary {
 namespace {
 
-constexpr std::int64_t gap_between_calls = 8000, together = 4000, contact_lasts = 1000,
-                       longest_wait = 12'000;  // ms
-constexpr std::uint16_t told_of = 10;          // places whose stops are always called
+constexpr std::int64_t gap_between_calls = 8000, together = 4000, contact_lasts = 1000, longest_wait = 12'000,
+                       a_moment = 1000;  // ms
+constexpr std::uint16_t told_of = 10;    // places whose stops are always called
 
 // The least time between two calls of a kind, ms
 std::int64_t cooldown_of(std::string_view kind) {
@@ -99,7 +99,6 @@ void CallQueue::thin_out(EventTime now) {
     drop_expired(now);
     drop_called_contact();
     thin_out_routine();
-    gap_had_passed_ = gap_has_passed(now);
 }
 
 void CallQueue::drop_if(const std::function<bool(const Happening&)>& is_wrong) {
@@ -134,9 +133,10 @@ void CallQueue::drop_expired(EventTime now) {
     std::erase_if(jobs_, [&](const CommentaryJob& job) {
         const std::int64_t held = time_held(job, now), time = job.event_time;
         if (held > 0 && is_headline_event(job.what) && job.event_time == newest_headline) return false;
-        const bool waits_for_gap = !gap_had_passed_ && last_finished_ && time >= *last_finished_;
+        const bool waits_for_gap = last_finished_ && time >= *last_finished_;
+        const std::int64_t next_call = waits_for_gap ? *last_finished_ + gap_between_calls + a_moment : time;
         const std::int64_t latest = time + std::max<std::int64_t>(longest_wait, job.max_age);
-        return latest < now || (!waits_for_gap && time + job.max_age + held < now);
+        return std::min(latest, std::max(time + job.max_age + held, next_call)) < now;
     });
 }
 

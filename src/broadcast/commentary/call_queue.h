@@ -43,7 +43,6 @@ private:
     std::deque<CommentaryJob> jobs_;
     std::optional<CommentaryJob> contact_;  // the last accident that was called
     std::optional<EventTime> busy_since_, last_finished_;
-    bool gap_had_passed_ = true;                        // in the tick before
     std::map<std::string_view, EventTime> last_calls_;  // by kind
 };
 

@@ -14,6 +14,10 @@ bool is_alone_in_its_place(const overlays::Car& car, const overlays::Field& fiel
            && std::ranges::count(field.cars, car.race_position, &overlays::Car::race_position) == 1;
 }
 
+bool shares_name(const overlays::Car& car, const overlays::Field& field) {
+    return std::ranges::count(field.cars, car.name, &overlays::Car::name) > 1;
+}
+
 std::optional<std::uint32_t> gap_of(const overlays::Car& car, const overlays::Field& field) {
     const auto gap = field.interval(car);
     return gap >= 100 && gap <= 60'000 ? std::optional(static_cast<std::uint32_t>(*gap)) : std::nullopt;
@@ -33,7 +37,8 @@ void FieldLooks::record_field_look(EventTime now, const overlays::Field& field) 
                              .car_id = *index,
                              .race_position = static_cast<std::uint16_t>(*car.race_position),
                              .on_track = overlays::is_on_track(car),
-                             .stands = car.speed && *car.speed < 5});
+                             .stands = car.speed && *car.speed < 5,
+                             .shares_name = shares_name(car, field)});
     }
     std::erase_if(looks_, [&](const Look& old) { return std::int64_t{now} - old->at > kept; });
     looks_.push_back(std::make_shared<const FieldLook>(std::move(look)));

@@ -145,7 +145,7 @@ struct StandingsEntry {
     std::string name, car_number;
     std::optional<std::uint32_t> gap_ms;  // to the car one place ahead
     std::uint16_t car_id = 0, race_position = 0;
-    bool on_track = false, stands = false;
+    bool on_track = false, stands = false, shares_name = false;
 };
 struct FieldLook {
     EventTime at = 0;

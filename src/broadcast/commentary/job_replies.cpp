@@ -20,7 +20,8 @@ constexpr auto always = [](const auto&) { return true; };
 constexpr auto nothing = [](const auto&) { return NamedValues(); };
 constexpr auto driver = [](const auto& event) { return NamedValues{{"driver", event.driver}}; };
 
-// The lines of the pools, in this order. Without pools they are those of the key.
+// The lines of the pools, in this order. Without pools they are those of the key. Those of a pool "..._race"
+// are heard in races alone.
 template <class Kind, class Applies = decltype(always), class Values = decltype(nothing)>
 constexpr Reply reply(std::string_view key, std::array<std::string_view, 2> pools, Applies, Values) {
     return {key, pools,
@@ -97,11 +98,13 @@ constexpr Reply replies[] = {
     reply<Accident>("accident_reply", {"accident_reply_shared", "accident_reply"}, always, drivers),
     reply<TrackCut>("track_cut_reply", always, driver),
     reply<Penalty>(
-        "penalty_reply", [](const Penalty& given) { return !given.code; }, driver),
+        "penalty_reply", {"penalty_reply", "penalty_reply_race"},
+        [](const Penalty& given) { return !given.code; }, driver),
     reply<Penalty>("penalty_dt_reply", penalty_is<PenaltyCode::drive_through>, driver),
     reply<Penalty>("penalty_sg_reply", penalty_is<PenaltyCode::stop_go_10, PenaltyCode::stop_go_30>, driver),
     reply<Penalty>("penalty_time_reply", penalty_is<PenaltyCode::time>, driver),
-    reply<Penalty>("penalty_dq_reply", penalty_is<PenaltyCode::disqualified>, driver),
+    reply<Penalty>("penalty_dq_reply", {"penalty_dq_reply", "penalty_dq_reply_race"},
+                   penalty_is<PenaltyCode::disqualified>, driver),
 
     reply<PitEntry>("pit_entry_penalty_reply", serves_penalty, driver),
     reply<PitEntry>("pit_entry_reply", always, driver),
@@ -129,11 +132,13 @@ constexpr Reply replies[] = {
 
 }
 
-std::optional<Phrase> job_reply_lines(const Happening& what) {
-    const auto reply = std::ranges::find_if(replies, [&](const Reply& row) { return row.applies(what); });
+std::optional<Phrase> job_reply_lines(const CommentaryJob& job) {
+    const auto reply = std::ranges::find_if(replies, [&](const Reply& row) { return row.applies(job.what); });
     if (reply == std::end(replies)) return {};
-    Phrase phrase{.key = reply->key, .pools = {reply->pools.front()}, .values = reply->values(what)};
-    if (!reply->pools.back().empty()) phrase.pools.push_back(reply->pools.back());
+    Phrase phrase{.key = reply->key, .pools = {reply->pools.front()}, .values = reply->values(job.what)};
+    const std::string_view more = reply->pools.back();
+    if (!more.empty() && (job.session == SessionKind::race || !more.ends_with("_race")))
+        phrase.pools.push_back(more);
     return phrase;
 }
 

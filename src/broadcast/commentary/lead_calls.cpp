@@ -220,7 +220,11 @@ private:
                                   Row{"penalty_time", ""},     Row{"penalty_dq", ""}};
         if (!penalty.code) return one_pool("penalty", {{"driver", penalty.driver}});
         const Row& row = rows.at(static_cast<std::size_t>(*penalty.code));
-        return one_pool(row.key, {{"driver", penalty.driver}, {"seconds", std::string(row.seconds)}});
+        Phrase phrase =
+            one_pool(row.key, {{"driver", penalty.driver}, {"seconds", std::string(row.seconds)}});
+        if (penalty.code == PenaltyCode::disqualified && job_.session == SessionKind::race)
+            phrase.pools.emplace_back("penalty_dq_race");
+        return phrase;
     }
 
     [[nodiscard]] Phrase call(const PitEntry& stop) const {

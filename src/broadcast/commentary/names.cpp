@@ -34,6 +34,11 @@ std::string number_phrase(std::string_view car_number) {
     return number ? "car " + voice::english_number_words(*number) : "";
 }
 
+// Two of one name are told apart by their numbers.
+settings::CarNaming naming_of(bool shares_name, settings::CarNaming naming) {
+    return shares_name && naming == settings::CarNaming::names ? settings::CarNaming::both : naming;
+}
+
 std::string_view first_filled(std::string_view a, std::string_view b) { return trim(a).empty() ? b : a; }
 
 // What each car of one job is called
@@ -43,7 +48,8 @@ public:
         : cars_(cars), latest_(latest), naming_(naming) {}
 
     void put(std::string& driver, std::optional<std::uint16_t> car, std::string_view own_number = {}) const {
-        driver = driver_reference(naming_, driver, first_filled(own_number, number_of(driver, car)));
+        driver = driver_reference(naming_of(shares_name(driver), naming_), driver,
+                                  first_filled(own_number, number_of(driver, car)));
     }
     void put(CarEntry& entry) const { put(entry.driver, entry.car, entry.car_number); }
     void put(GridEntry& entry) const { put(entry.driver, entry.car, entry.car_number); }
@@ -57,17 +63,28 @@ public:
     }
     void put(Overtake& overtake) const {
         put(overtake.driver, overtake.car);
-        if (overtake.passed) put(*overtake.passed, std::nullopt);
+        if (overtake.passed) put(*overtake.passed, passed_by(overtake));
     }
 
 private:
+    [[nodiscard]] bool shares_name(const std::string& driver) const {
+        return cars_ && std::ranges::count(*cars_, driver, &CarEntry::driver) > 1;
+    }
+
+    // Events tell only his name. In the race's order he is the next one.
+    [[nodiscard]] std::optional<std::uint16_t> passed_by(const Overtake& overtake) const {
+        if (!cars_ || overtake.to >= cars_->size()) return std::nullopt;
+        const CarEntry& next = (*cars_)[overtake.to];
+        return next.driver == overtake.passed ? std::optional(next.car) : std::nullopt;
+    }
+
     [[nodiscard]] std::string_view number_of(const std::string& driver,
                                              std::optional<std::uint16_t> car) const {
         if (car && cars_) {
             const auto listed = std::ranges::find(*cars_, *car, &CarEntry::car);
             if (listed != cars_->end() && !trim(listed->car_number).empty()) return listed->car_number;
         }
-        if (!latest_) return {};
+        if (!latest_ || (!car && shares_name(driver))) return {};  // whose would it be?
         const auto& rows = latest_->cars;
         auto row = car ? std::ranges::find(rows, *car, &StandingsEntry::car_id) : rows.end();
         if (row == rows.end()) row = std::ranges::find(rows, driver, &StandingsEntry::name);
@@ -100,7 +117,7 @@ std::string driver_reference(settings::CarNaming naming, std::string_view name, 
 }
 
 std::string standings_driver_reference(const StandingsEntry& car, settings::CarNaming naming) {
-    return driver_reference(naming, car.name, car.car_number);
+    return driver_reference(naming_of(car.shares_name, naming), car.name, car.car_number);
 }
 
 const StandingsEntry* find_standings_row_by_position(const FieldLook& look, std::uint16_t position) {

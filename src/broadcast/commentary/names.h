@@ -21,8 +21,8 @@ inline constexpr std::string_view nameless_car = "the car";
 
 // Events may spell a driver unlike the entry list, which is what everything else is compared with.
 void spell_drivers_as_listed(CommentaryJob& job);
-// With what each car is called on air in place of its driver's name. The looks are compared with the name, so
-// ask them first.
+// With what each car is called on air in place of its driver's name: with its number, too, where two share a
+// name. The looks are compared with the name, so ask them first.
 [[nodiscard]] CommentaryJob label_job_drivers(CommentaryJob job, const FieldLook* latest,
                                               settings::CarNaming naming);
 

@@ -248,13 +248,22 @@ TEST_F(EveryPhrase, of_a_look_at_the_grid_is_true_of_that_car) {
 
 TEST_F(EveryPhrase, of_a_stop_or_a_race_is_heard_in_races_alone) {
     BoothMemory memory{.picker = LinePicker(pools, 1)};
-    const auto is_of_a_race = HasPattern("race|rejoin|stop|service|[Bb]ack (in|on|out)");
-    for (const Happening& what : std::vector<Happening>{PitEntry{"Ann", 0, {}}, PitExit{"Ann", 0, {}}}) {
-        const CommentaryJob job = at(500, what, SessionKind::qualifying);
-        EXPECT_THAT(lines(job), testing::Each(testing::Not(is_of_a_race)));
-        EXPECT_THAT(lines(plain(what)), testing::Contains(is_of_a_race));
-        EXPECT_FALSE(commentary_reply_lines(memory, job, looks, settings::CarNaming::names));
+    const auto exchange = [&](const Happening& what, SessionKind session) {
+        const CommentaryJob job = at(500, what, session);
+        std::vector<std::string> all = lines(job);
+        const auto reply = commentary_reply_lines(memory, job, looks, settings::CarNaming::names);
+        if (reply) std::ranges::move(all_lines(pools, *reply), std::back_inserter(all));
+        return all;
+    };
+    const auto is_of_a_race = HasPattern("race(?! control)|rejoin|stop|service|[Bb]ack (in|on|out)");
+    for (const Happening& what :
+         std::vector<Happening>{PitEntry{"Ann", 0, {}}, PitExit{"Ann", 0, {}}, Penalty{"Ann", 0, {}},
+                                Penalty{"Ann", 0, PenaltyCode::disqualified}}) {
+        EXPECT_THAT(exchange(what, SessionKind::qualifying), testing::Each(testing::Not(is_of_a_race)));
+        EXPECT_THAT(exchange(what, SessionKind::race), testing::Contains(is_of_a_race));
     }
+    EXPECT_FALSE(commentary_reply_lines(memory, at(500, PitEntry{"Ann", 0, {}}, SessionKind::qualifying),
+                                        looks, settings::CarNaming::names));
 }
 
 TEST_F(EveryPhrase, names_cars_as_the_settings_say) {
@@ -320,7 +329,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
     check(follow_up_lines(at(31'000, TrackCut{driver_of(2), 2}), race, names), "follow_up_position");
     check(follow_up_lines(at(31'000, FormationLap{}), race, names), "follow_up");
 
-    EXPECT_EQ(asked_for.size(), 132U);
+    EXPECT_EQ(asked_for.size(), 135U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

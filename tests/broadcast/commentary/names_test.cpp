@@ -1,6 +1,7 @@
 #include "broadcast/commentary/names.h"
 
 #include "broadcast/commentary/lines/english.h"
+#include "broadcast/commentary/made_up_field.h"
 
 #include <gmock/gmock.h>
 
@@ -43,6 +44,29 @@ TEST(Names, refer_to_a_car_as_the_settings_say) {
     for (const Case& each : cases)
         EXPECT_EQ(driver_reference(each.naming, each.name, each.number), each.expected)
             << each.name << each.number;
+}
+
+TEST(Names, that_two_drivers_share_come_with_their_numbers) {
+    const std::vector<CarEntry> order{{"5", "Bea", 1}, {"43", "Ann", 7}, {"13", "Ann", 3}};
+    const auto on_air = [&](Happening what, CarNaming naming = CarNaming::names) {
+        const CommentaryJob job{.what = std::move(what),
+                                .cars = std::make_shared<const std::vector<CarEntry>>(order)};
+        return label_job_drivers(job, nullptr, naming).what;
+    };
+    EXPECT_EQ(std::get<Finisher>(on_air(Finisher{"Ann", 3, 3})).driver, "car thirteen, Ann");
+    EXPECT_EQ(std::get<Finisher>(on_air(Finisher{"Bea", 1, 1})).driver, "Bea");
+    EXPECT_EQ(std::get<Overtake>(on_air(Overtake{"Bea", "Ann", 1, 2, 1})).passed, "car forty three, Ann");
+    const auto contact = on_air(Accident{.driver = "Bea", .other = "Ann", .car = 1}, CarNaming::numbers);
+    EXPECT_EQ(std::get<Accident>(contact).other, "Ann") << "which of the two is not told";
+
+    overlays::Field field = cars_in_order({0, 1, 2});
+    field.cars[2].name = field.cars[0].name;
+    field.cars[2].car_number = "13";
+    FieldLooks looks;
+    looks.record_field_look(0, field);
+    const auto& cars = looks.latest()->cars;
+    EXPECT_EQ(standings_driver_reference(cars[2], CarNaming::names), "car thirteen, DriverA");
+    EXPECT_EQ(standings_driver_reference(cars[1], CarNaming::names), "DriverB");
 }
 
 TEST(Names, are_compared_without_accents) {
