@@ -106,7 +106,8 @@ std::vector<AxisReading> PedalReader::all_axes() const {
 
 std::vector<ControllerName> PedalReader::names() const {
     std::vector<ControllerName> names;
-    for (const auto& places : state_.lock()->places)
+    const auto state = state_.lock();
+    for (const auto& places : state->places)
         for (const Place& place : places) names.push_back({place.device.id, place.device.name});
     return names;
 }

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <thread>
 
 namespace input {
 namespace {
@@ -83,6 +84,15 @@ TEST_F(Pedals, a_device_keeps_its_position_when_it_or_another_is_unplugged) {
     EXPECT_EQ(reader.position(brake), 0);
     ASSERT_TRUE(reader.configure(brake, {.device_id = 1ULL << 32, .axis_type = "axis2"}));
     EXPECT_EQ(reader.position(brake), std::nullopt);
+}
+
+TEST_F(Pedals, names_stay_and_may_be_asked_while_devices_come) {
+    reader.see({&pedals, 1});
+    const std::jthread plugging([&] {
+        for (std::uint32_t id = 100; id < 300; ++id) reader.see(std::array{Controller{.id = id}});
+    });
+    while (reader.names().size() < 201) std::this_thread::yield();
+    EXPECT_EQ(reader.names()[0].name, "Pedals");
 }
 
 TEST_F(Pedals, without_a_type_the_wheel_comes_first) {
