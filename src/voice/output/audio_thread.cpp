@@ -235,6 +235,7 @@ bool AudioOutput::sounds_or_was_resent(const PlayPcm16& clip) {
 void AudioOutput::look_for_output() {
     platform::AudioSystem& system = parts_.devices.system();
     const auto listed = system.devices(output);
+    if (listed.empty()) failed_with_output_ = false;
     if (listed.empty() || failed_with_output_) return;
     auto name = named_device(parts_.device);
     if (name && !std::ranges::count(listed, *name, &platform::AudioDeviceInfo::name)) name.reset();

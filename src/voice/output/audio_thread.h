@@ -60,7 +60,7 @@ private:
     std::optional<VoicePlayer> player_;
     std::optional<PlaybackCheck> check_;
     bool sound_taken_ = false;
-    bool failed_with_output_ = false;  // for another reason than the device, which would be the same again
+    bool failed_with_output_ = false;  // though it opened: not tried again until all outputs have gone
     Instant now_, started_at_, watched_at_;
     std::optional<Instant> quiet_since_, played_at_;
 

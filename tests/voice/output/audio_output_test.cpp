@@ -233,6 +233,24 @@ TEST_F(Output, a_headset_that_comes_after_the_start_is_found) {
     EXPECT_THAT(system.listen(1), Each(257));
 }
 
+TEST_F(Output, a_headset_that_fails_otherwise_is_tried_once_until_it_comes_again) {
+    const auto listed = std::exchange(system.listed, {});
+    system.refuses = true;
+    start();
+    std::ofstream(root) << "no folder";
+    system.refuses = false;
+    system.listed = listed;
+    wait(60s);
+    EXPECT_EQ(log.count("Failed to initialize voice player"), 2U);
+    remove(root);
+    system.listed = {};
+    wait(10s);
+    system.listed = listed;
+    wait(10s);
+    send(PlayPcm16{tone(1)});
+    EXPECT_THAT(system.listen(1), Each(257));
+}
+
 TEST_F(Output, commentary_turns_and_the_switch) {
     start();
     const auto reply_to = [&](bool abandoned) -> std::string {
