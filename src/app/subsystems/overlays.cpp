@@ -51,8 +51,8 @@ Overlays::Overlays(AppState& state, settings::SettingsStore& settings, Coaching&
         .live_session =
             [this](std::optional<std::string> kind) { layouts.note_live_session(std::move(kind)); },
         .show_layout = [show_live_layout](const std::string&) { show_live_layout(); }};
-    // Whoever ends positioning mode: the layout of the live session returns, and the pages look again at the
-    // game.
+    // Whoever ends positioning mode: a session that has begun meanwhile gets its layout, and the pages look
+    // again at the game.
     positioning_watch =
         settings.subscribe([&, show_live_layout, was_on = settings.get()->ui.always_display_overlays](
                                const settings::SettingsChange&) mutable {
