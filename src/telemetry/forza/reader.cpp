@@ -21,7 +21,7 @@ void log_refused(std::size_t size, std::size_t count) {
     if (size == datagram::sister_games_size)
         target.info(
             "[FORZA] Ignoring {}-byte packet, Forza Horizon format. Expected {} bytes. Hint: select Forza "
-            "Durevarudu (2023) in-game telemetry settings ({} refused)",
+            "Motorsport (2023) in-game telemetry settings ({} refused)",
             size, datagram::size, count);
     else
         target.info(
