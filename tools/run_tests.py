@@ -60,6 +60,14 @@ def check_format():
     return (0, 1, "clang-format -i " + " ".join(wrong)) if wrong else (1, 0, "")
 
 
+def warn_when_not_isolated():
+    """As Ubuntu has it since 24.04: there tools/isolated can keep nothing apart."""
+    network = "/proc/self/ns/net"
+    if shell("tools/isolated", "readlink", network, stdout=subprocess.PIPE).stdout.strip() == os.readlink(network):
+        print("This system does not let the tests have ports and memory of their own, so some may fail beside others. On "
+              "Ubuntu this allows it until the next start: sudo sysctl kernel.apparmor_restrict_unprivileged_userns=0")
+
+
 def left_out_under_wine():
     """Tests as "Suite.name", and rooms none of whose tests can run there. Each has its reason beside it."""
     return [line.split(":")[0] for line in NOT_UNDER_WINE.read_text().splitlines() if line and line[0] != "#"]
@@ -162,6 +170,7 @@ def main(rooms):
         sys.exit("0 passed, 1 failed")
     built = time.monotonic()
 
+    warn_when_not_isolated()
     print("Testing", flush=True)
     passed, failed = collections.Counter(), collections.Counter()
     once_more = {}
