@@ -46,7 +46,7 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
         // Of a race whose end the fuel reaches there is no stop to plan.
         const bool lasts = reach->is_enough(live.driving.laps_to_go)
                            || live.driving.figures.pit_call.kind == driving::PitCall::Kind::never;
-        if (!lasts && !live.frame.is_finished()) fuel.strategy = fuel_status_line(reach->laps);
+        if (!lasts && !is_last_lap(live)) fuel.strategy = fuel_status_line(reach->laps);
     }
     return fuel;
 }
@@ -138,6 +138,10 @@ std::string vehicle_dynamics(const LiveFacts& live) {
     return section.text();
 }
 
+}
+
+bool is_last_lap(const LiveFacts& live) {
+    return live.frame.is_finished() || live.driving.laps_to_go.value_or(2) <= 1;
 }
 
 void add_live_facts(SessionSummary& facts, const LiveFacts& live) {

@@ -21,6 +21,9 @@ struct LiveFacts {
     std::optional<names::GameKind> game;
 };
 
+// There is no way into the pits any more.
+[[nodiscard]] bool is_last_lap(const LiveFacts& live);
+
 // Fuel, tyres, technique, corners, vehicle dynamics and strategy.
 void add_live_facts(SessionSummary& facts, const LiveFacts& live);
 

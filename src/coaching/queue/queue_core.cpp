@@ -38,9 +38,14 @@ void QueueCore::see(Situation now) {
     if (now.in_pits != situation.in_pits && !now.race)
         log_info("[COACHING] CVX-4736: non-race pit gate {}", now.in_pits ? "closed" : "open");
     if (situation.in_pits && !now.in_pits) memory.forget_stop();
-    const auto is_another = [](auto before, auto car) { return before && car && *before != *car; };
-    if (is_another(situation.car_ahead, now.car_ahead)) memory.facts.forget(Fact::car_ahead);
-    if (is_another(situation.car_behind, now.car_behind)) memory.facts.forget(Fact::car_behind);
+    const auto follow = [&](Fact fact, std::optional<std::int32_t> before, std::optional<std::int32_t>& car) {
+        if (!car)
+            car = before;  // who comes next is another one all the same
+        else if (before && *before != *car)
+            memory.facts.forget(fact);
+    };
+    follow(Fact::car_ahead, situation.car_ahead, now.car_ahead);
+    follow(Fact::car_behind, situation.car_behind, now.car_behind);
     modes.set_tire_wear(now.tyre_wear);
     situation = std::move(now);
 }

@@ -41,7 +41,7 @@ struct Situation {
     bool in_pits = false;
     bool damaged = false;
     std::int32_t place = 0;                             // in the race; 0: not known
-    std::optional<std::int32_t> car_ahead, car_behind;  // which ones, in the race
+    std::optional<std::int32_t> car_ahead, car_behind;  // the last ones, in the race
     double tyre_wear = 0;                               // per cent, of the worst
     std::optional<std::uint8_t> corner;                 // that the car is in
     std::vector<std::uint8_t> priority_corners;         // the driver's worst; empty: all are equal

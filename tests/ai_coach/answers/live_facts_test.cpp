@@ -10,6 +10,7 @@
 using namespace ai_coach;
 using driving::PitCall;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -146,8 +147,33 @@ TEST_F(Live, one_line_says_what_another_does) {
     snapshot.fuel = {"marginal", 1, 0.5F, false, true};
     EXPECT_THAT(facts().race_strategy, HasSubstr("No stop needed if the driver saves fuel"));
     EXPECT_EQ(facts().fuel->strategy, "");
+    snapshot.fuel = {"comfortable", 1, 0.1F, false, true};
+    EXPECT_THAT(facts().race_strategy, Not(HasSubstr("Short"))) << "part of the reserve";
+}
+
+TEST_F(Live, on_the_last_lap_nobody_is_called_in) {
+    burns(3);
+    frame.fuel = 5;
     snapshot.laps_to_go = 0.9F;
+    snapshot.figures.pit_call = {PitCall::Kind::critical, 0.5F};
     EXPECT_THAT(facts().race_strategy, HasSubstr("Race ending, no pit stop needed"));
+    frame.fuel = 1.5F;
+    snapshot.fuel = {"impossible", 1.2F, 1.3F, false, true};
+    EXPECT_EQ(facts().race_strategy,
+              "Pit window: Last lap, too late for a stop, only saving helps (not open); Fuel: Save mode, "
+              "3.00L/lap (target 1.70), need to save; Short by 0.4 laps at this burn; Save 1.3L per lap");
+    EXPECT_EQ(facts().fuel->strategy, "");
+}
+
+TEST_F(Live, a_share_of_the_tank_is_told_in_laps) {
+    frame.fuel = {};
+    frame.share_of_tank = 0.6F;
+    tracker.begin_lap(frame);
+    frame.share_of_tank = 0.5F;
+    frame.timestamp = 90;
+    tracker.lap_done(frame, 90);
+    EXPECT_NEAR(facts().fuel->laps.value(), 5, 0.01);
+    EXPECT_EQ(facts().race_strategy, "Pit window: Pit window not yet open (not open)");
 }
 
 }

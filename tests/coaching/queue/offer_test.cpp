@@ -159,6 +159,21 @@ TEST(Offering, a_fact_is_known_when_it_was_told) {
     EXPECT_FALSE(coach.queue.is_known({.key = "fuel.marginal"}, coach.now));
 }
 
+TEST(Offering, another_car_is_news_also_behind_a_gap) {
+    Coach coach;
+    coach.queue.see({.car_ahead = 7});
+    coach.offer({.key = "gap.ahead_stable"});
+    coach.drive_until(coach.now + 8);
+    for (const auto& [car, is_known] : {std::pair{std::optional(7), true},
+                                        {std::nullopt, true},
+                                        {7, true},
+                                        {std::nullopt, true},
+                                        {8, false}}) {
+        coach.queue.see({.car_ahead = car});
+        EXPECT_EQ(coach.queue.is_known({.key = "gap.ahead_very_close"}, coach.now), is_known);
+    }
+}
+
 TEST(Offering, what_waits_makes_nothing_needless_that_is_more_urgent) {
     Coach coach;
     coach.offer({.key = "recovery.invalid_first", .priority = medium});
