@@ -16,6 +16,7 @@
 // Two that run side by side without tools/isolated read each other's game.
 #include "base/log.h"
 #include "base/text.h"
+#include "coaching/queue/categories.h"
 #include "database/open_at_start.h"
 #include "loop/cockpit.h"
 #include "setups/baselines/baseline_store.h"
@@ -286,8 +287,10 @@ void replay(Arguments& arguments, Fates& fates) {
         for (const Cockpit::Line& line : cockpit.replay(game)) {
             for (; next != places.end() && next->at <= line.at; ++next)
                 fmt::print("{:6.1f} s ---- P{} -> P{}\n", next->at, next->from, next->to);
-            fmt::print("{:6.1f} s {}\n        \"{}\"\n        [{}]\n", line.at,
-                       truth_of(in_his_class(game.moment_at(line.at), id)), line.text, line.category);
+            const bool is_known = !coaching::category_row(line.category).name.empty();
+            fmt::print("{:6.1f} s {}\n        \"{}\"\n        [{}]{}\n", line.at,
+                       truth_of(in_his_class(game.moment_at(line.at), id)), line.text, line.category,
+                       is_known ? "" : "  -- a category that the queue does not know");
         }
         for (const auto& line : std::exchange(cockpit.heard, {}))
             fmt::print("at the end\n        \"{}\"\n        [{}]\n", line.text, line.category);
