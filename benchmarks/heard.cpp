@@ -32,6 +32,7 @@
 #include "telemetry/lmu/garage/garage.h"
 
 #include <cmath>
+#include <span>
 
 namespace {
 
@@ -310,17 +311,33 @@ void replay(Arguments& arguments, Fates& fates) {
     }
 }
 
+using Reasons = std::span<const std::pair<std::string_view, std::string_view>>;
+
 // They stay refused.
 constexpr std::pair<std::string_view, std::string_view> without_moment[] = {
     {"formation.restart_front", "late behind the call of the green flag"},
     {"formation.restart_mid", "late behind the call of the green flag"},
     {"formation.restart_back", "late behind the call of the green flag"},
+    {"gapmgmt.maintain_ahead", "gap.ahead_stable tells it"},
+    {"mental.pressing_recovery", "these drivers calm down at the flag"},
+};
+// Where nothing else stands in a line's way, it waits for another kind of session.
+constexpr std::pair<std::string_view, std::string_view> refusals[] = {
+    {"known_already", "told in other words"},
+    {"session_best_lap_comparison", "for a practice: in a race his best lap does not matter"},
+    {"dynamic_push_lap", "nobody is disturbed on a qualifying lap"},
+    {"wet_dry_reference", "for a dry track"},
 };
 
-std::string_view reason_for(const std::string& key, const Cockpit::Fate& fate) {
-    const auto found = std::ranges::find(without_moment, key, [](const auto& each) { return each.first; });
-    if (found != std::end(without_moment)) return found->second;
-    return fate.refused.size() == 1 && fate.refused.contains("known_already") ? "told in other words" : "";
+std::string_view find_reason(Reasons reasons, std::string_view of) {
+    const auto found = std::ranges::find(reasons, of, [](const auto& each) { return each.first; });
+    return found == reasons.end() ? "" : found->second;
+}
+
+std::string_view reason_for(std::string_view key, const Cockpit::Fate& fate) {
+    const std::string_view reason = find_reason(without_moment, key);
+    return reason.empty() && fate.refused.size() == 1 ? find_reason(refusals, fate.refused.begin()->first)
+                                                      : reason;
 }
 
 // With `all`, those that were heard, too

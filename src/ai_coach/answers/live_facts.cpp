@@ -141,7 +141,8 @@ std::string vehicle_dynamics(const LiveFacts& live) {
 }
 
 bool is_last_lap(const LiveFacts& live) {
-    return live.frame.is_finished() || live.driving.laps_to_go.value_or(2) <= 1;
+    const auto to_go = live.driving.laps_to_go;  // the time may be up with a lap before him
+    return to_go ? *to_go <= 1 : live.frame.is_finished();
 }
 
 void add_live_facts(SessionSummary& facts, const LiveFacts& live) {

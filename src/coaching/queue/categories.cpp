@@ -162,8 +162,7 @@ constexpr std::array categories{
     category("level6_comms", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30, 20},
              Topic::strategy, always_news),
     // Where to let the other one by is of use a few seconds behind the flag, whoever else has spoken.
-    category("level6_blue_flag", 6, Family::strategy, CategoryCooldown{12}, Lifetime{10}, Topic::strategy,
-             always_news),
+    category("level6_blue_flag", 6, CategoryCooldown{12}, Lifetime{10}, Topic::strategy, always_news),
     // Cold tires and the start: on the grid there is time for both.
     category("level6_formation_restart:launch", 6, Family::strategy, Lifetime{30}, Topic::strategy),
     category("level6_*", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30}, Topic::strategy),

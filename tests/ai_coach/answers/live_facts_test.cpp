@@ -163,6 +163,9 @@ TEST_F(Live, on_the_last_lap_nobody_is_called_in) {
               "Pit window: Last lap, too late for a stop, only saving helps (not open); Fuel: Save mode, "
               "3.00L/lap (target 1.70), need to save; Short by 0.4 laps at this burn; Save 1.3L per lap");
     EXPECT_EQ(facts().fuel->strategy, "");
+    frame.outcome = telemetry::Outcome::finished;
+    snapshot.laps_to_go = 1.3F;
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Critical fuel")) << "the time is up, and not his race";
 }
 
 TEST_F(Live, a_share_of_the_tank_is_told_in_laps) {

@@ -147,6 +147,14 @@ TEST(Offering, tells_every_place_that_is_lost_in_a_fight) {
     EXPECT_TRUE(coach.offer(lost));
 }
 
+TEST(Offering, advice_under_a_blue_flag_needs_no_turn) {
+    Coach coach;
+    coach.queue.set_lap(3);
+    core_of(coach.queue).memory.families.assign(3, Family::strategy);
+    EXPECT_FALSE(coach.offer(line("Save fuel.", medium, "level6_fuel_strategy")));
+    EXPECT_TRUE(coach.offer(line("Let them by on the next straight.", medium, "level6_blue_flag")));
+}
+
 // What waits may be dropped before its turn: only what he has heard is known.
 TEST(Offering, a_fact_is_known_when_it_was_told) {
     Coach coach;
