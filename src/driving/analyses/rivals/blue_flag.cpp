@@ -108,7 +108,9 @@ void BlueFlag::judge(const Tick& tick, Lines& lines) {
     const auto car = faster_car(tick);
     if (car) nearest_gap_ = car->gap;
     if (!std::exchange(has_seen_, true)) {
-        if (shown_line_.start_if_due(tick.now)) lines.add(shown_line(car));
+        if (!shown_line_.start_if_due(tick.now)) return;
+        lines.add(shown_line(car));
+        yield_line_.start(tick.now);  // while the flag itself still waits for its turn, it would replace it
     } else if (car && car->gap <= near_s) {
         if (!Cooldown{7.5, shown_line_.started}.is_due(tick.now)) return;
         lines.add(near_line(*car));

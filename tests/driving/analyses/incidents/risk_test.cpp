@@ -149,9 +149,10 @@ TEST_F(BlueFlags, the_leader_comes_and_goes) {
     EXPECT_EQ(drive(green), Keys{});
     EXPECT_EQ(drive(blue), Keys{"blueflag.shown_leader"}) << "not those whom the driver fights";
     EXPECT_EQ(line().values, (NamedValues{{"gap", "2.4"}}));
+    EXPECT_EQ(drive(blue), Keys{}) << "first he hears of the flag";
+    wait(8);
     EXPECT_EQ(drive(blue), Keys{"blueflag.yield_corner_exit"});
     EXPECT_EQ(text().substr(0, 7), "Let the") << text();
-    wait(8);
     leader.lap_distance = 0.488F;
     EXPECT_EQ(drive(blue), Keys{"blueflag.imminent_car"});
     wait(2);
