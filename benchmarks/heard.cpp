@@ -318,6 +318,8 @@ constexpr std::pair<std::string_view, std::string_view> without_moment[] = {
     {"formation.restart_front", "late behind the call of the green flag"},
     {"formation.restart_mid", "late behind the call of the green flag"},
     {"formation.restart_back", "late behind the call of the green flag"},
+    {"compintel.pace_faster", "racepace.* tells it, with the gap"},
+    {"compintel.pace_slower", "racepace.* tells it, with the gap"},
     {"gapmgmt.maintain_ahead", "gap.ahead_stable tells it"},
     {"mental.pressing_recovery", "these drivers calm down at the flag"},
 };
