@@ -68,23 +68,23 @@ class Review(unittest.TestCase):
         page = "return location.pathname"
         with Program(data=tempfile.mkdtemp()) as program:
             with store(program) as db:
-                for session in 1, 2, 3:
+                for session in range(1, 7):  # a trend wants five
                     db.execute("INSERT INTO sessions (session_id, track_name, car_name, started_at, game) "
                                "VALUES (?1, 'spa', 'bmw', 1798000000 + ?1 * 86400, 'acc')", (session,))
                     db.executemany("INSERT INTO laps (session_id, lap_number, lap_time, is_valid, start_speed, completed_at) "
                                    "VALUES (?, ?, ?, 1, 180, 1)", [(session, lap, 140 - session + lap / 10) for lap in (1, 2, 3)])
             program.click("nav a", "Sessions")
-            program.wait_for_page("Your best lap was 2:17.100.")
+            program.wait_for_page("Your best lap was 2:14.100.")
             program.script("document.querySelector('[role=listbox]').dispatchEvent(new KeyboardEvent('keydown', {key: 'ArrowDown', bubbles: true}))")
-            program.click("main a[href^='/review/lap/2/']", "2:18.200")
-            program.wait_for_page("Lap 2", "2:18.200")
+            program.click("main a[href^='/review/lap/5/']", "2:15.200")
+            program.wait_for_page("Lap 2", "2:15.200")
             program.script("history.back()")
-            program.wait_for_page("Your best lap was 2:18.100.")
-            self.assertEqual(program.script(page), "/review/sessions/2")
+            program.wait_for_page("Your best lap was 2:15.100.")
+            self.assertEqual(program.script(page), "/review/sessions/5")
 
             program.click("nav a", "Progress")
-            program.wait_for_page("2.00 s since your first session", "Sessions\n3")
-            program.script("const field = document.querySelector('main form input'); field.value = '2:16.5';"
+            program.wait_for_page("5.00 s since your first session", "Sessions\n6")
+            program.script("const field = document.querySelector('main form input'); field.value = '2:13.5';"
                            "field.dispatchEvent(new Event('input', {bubbles: true}))")
             program.click("main form button", "Set")
             program.wait_for_page("Remove")
@@ -92,12 +92,12 @@ class Review(unittest.TestCase):
 
             program.start()
             program.click("nav a", "Sessions")
-            program.wait_for_page("Your best lap was 2:17.100.")
+            program.wait_for_page("Your best lap was 2:14.100.")
             program.click("main button", "Delete session")
             program.click("main button.grave")
             program.click("nav a", "Progress")
-            program.wait_for_page("1.00 s since your first session", "Sessions\n2")
-            self.assertEqual(program.script("return document.querySelector('main form input').value"), "2:16.500")
+            program.wait_for_page("4.00 s since your first session", "Sessions\n5")
+            self.assertEqual(program.script("return document.querySelector('main form input').value"), "2:13.500")
 
     def test_a_pass_in_a_race_is_seen_at_its_time(self):
         """Also without a survey of the track, and on the map where there is no WebGL."""

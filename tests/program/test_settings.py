@@ -66,7 +66,9 @@ ptt_button = { Keyboard = { key_code = 67, key_name = "F9" } }
         self.assertEqual(config["setup_engineer"], {"auto_apply_enabled": False, "pit_strategy_enabled": True})
         overlays = config["ui"]["overlays"]
         self.assertEqual((overlays["session_coach"]["x"], overlays["timing_tower"]["x"]), (120, 100))
-        self.assertEqual(config["coaching"]["levels"], {})
+        levels = config["coaching"]["levels"]
+        self.assertEqual([(number, levels[number]["enabled"]) for number in sorted(levels)],
+                         [(number, number == "1") for number in "123456"])
         for old in ("setup_advisor", "telemetry_hud", "compact"):
             self.assertNotRegex(text, rf"\b{old}\b")
         self.assertEqual(config["ai_coach"]["action_bindings"],
