@@ -87,7 +87,7 @@ inline constexpr std::array<Game, 9> games{{
      .id = "ams2",
      .display_name = "Automobilista 2",
      .can = {.weather = true, .wheel_slip = true, .standings = true}},
-    {.kind = GameKind::Forza, .id = "forza", .display_name = "Forza Durevarudu", .can = {.wheel_slip = true}},
+    {.kind = GameKind::Forza, .id = "forza", .display_name = "Forza Motorsport", .can = {.wheel_slip = true}},
 }};
 
 constexpr const Game& game(GameKind kind) { return games[static_cast<std::size_t>(kind)]; }

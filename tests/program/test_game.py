@@ -61,7 +61,7 @@ class Game(unittest.TestCase):
     def test_a_game_that_is_silent_as_installed_is_not_waited_for_without_a_reason(self):
         silent = [("f1", "F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, port 20777"),
                   ("ams2", "AMS2AVX.exe", "\nAutomobilista 2\n", 'Shared Memory "Project CARS 2"'),
-                  ("forza", "ForzaMotorsport.exe", "\nForza Durevarudu\n", "Data Out on, to 127.0.0.1, port 5300")]
+                  ("forza", "ForzaMotorsport.exe", "\nForza Motorsport\n", "Data Out on, to 127.0.0.1, port 5300")]
         with Program() as program:
             program.skip_first_start()
             for game_id, name, *words in silent:

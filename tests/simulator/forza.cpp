@@ -22,7 +22,7 @@ constexpr Field<std::int32_t> performance_index{220}, cylinders{228};
 
 constexpr double g = 9.81;
 
-// Forza Durevarudu
+// Forza Motorsport
 class Forza final : public Game {
 public:
     explicit Forza(const Outlets& outlets) : port_(outlets.port ? outlets.port : usual_port) {}

@@ -43,7 +43,7 @@ constexpr auto description(Of<CoachingConfig>) {
                   field<&C::corner_naming>(), field<&C::levels>());
 }
 
-// What a new user starts with. A file without levels stays without.
+// What a new user starts with. A level that an older file lacks is as here.
 inline std::map<std::string, CoachingLevel> first_coaching_levels() {
     std::map<std::string, CoachingLevel> levels;
     for (const char* number : {"1", "2", "3", "4", "5", "6"}) levels[number].intensity = "balanced";

@@ -37,7 +37,7 @@ public:
     Outcome connect() override;
     tl::expected<TelemetryData, TelemetryError> read_frame() override;
     void disconnect() override;
-    [[nodiscard]] std::string_view game_name() const override { return "Forza Durevarudu"; }
+    [[nodiscard]] std::string_view game_name() const override { return "Forza Motorsport"; }
     // A pause looks like the end of a race, which no pause of this length is.
     [[nodiscard]] bool is_paused() const override {
         constexpr std::chrono::minutes longest_pause{10};
@@ -78,7 +78,7 @@ Outcome Reader::connect() {
         memory_.intake.reset();
         return failed(Kind::GameNotRunning);
     }
-    target.info("[FORZA] Bound to UDP port {} for Forza Durevarudu telemetry", port_);
+    target.info("[FORZA] Bound to UDP port {} for Forza Motorsport telemetry", port_);
     return {};
 }
 
@@ -122,7 +122,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
 
 void Reader::disconnect() {
     memory_ = {};
-    target.info("[FORZA] Disconnected from Forza Durevarudu telemetry");
+    target.info("[FORZA] Disconnected from Forza Motorsport telemetry");
 }
 
 }

@@ -142,7 +142,7 @@ export const games: Record<string, string> = {
   iracing: "iRacing",
   f1: "F1",
   ams2: "Automobilista 2",
-  forza: "Forza Durevarudu",
+  forza: "Forza Motorsport",
 };
 
 // Where a map with x to the right draws a game's z
