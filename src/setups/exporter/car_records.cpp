@@ -150,7 +150,7 @@ DrivenSetups CarRecords::driven(bool wet) {
         kept.emplace();
         std::set<std::int64_t> counted;
         for (const SetupSnapshot& snapshot : snapshots_) {
-            if (snapshot.weather != (wet ? "wet" : "dry") || was_taken_back(snapshot)) continue;
+            if (snapshot.weather != (wet ? "wet" : "dry") || was_found_slower(snapshot)) continue;
             DrivenSetup& setup = kept->emplace_back(DrivenSetup{snapshot});
             const auto session = number_from<std::int64_t>(snapshot.session_id);
             if (snapshot.is_proposal || !session) continue;
@@ -202,7 +202,7 @@ std::set<SetupParameter> CarRecords::levers_already_moved() {
 }
 
 // A file of which its session found out that it was slower: the next one does not go on from there.
-bool CarRecords::was_taken_back(const SetupSnapshot& proposal) const {
+bool CarRecords::was_found_slower(const SetupSnapshot& proposal) const {
     constexpr std::int64_t longest_export_s = 60;
     const auto session = number_from<std::int64_t>(proposal.session_id);
     return proposal.is_proposal && session
@@ -235,7 +235,7 @@ std::optional<std::size_t> CarRecords::laps_on_balance_of(const SetupValues& val
     return known > 0 ? std::optional(same) : std::nullopt;
 }
 
-std::vector<CarRecords::LostTime> CarRecords::changes_behind_a_regression(VariantKey variant) {
+std::vector<CarRecords::AppliedChange> CarRecords::changes_behind_a_regression(VariantKey variant) {
     const auto regression = find_regression(driven(variant.wet), variant);
     if (!regression) return {};
     const SetupSnapshot &slower = regression->newest->snapshot, &faster = regression->before->snapshot;
@@ -244,13 +244,13 @@ std::vector<CarRecords::LostTime> CarRecords::changes_behind_a_regression(Varian
     if (!applied)
         pipeline_log.info("[SETUP] CVX-5985: could not read the rows behind session {}'s file: {}",
                           slower.session_id, applied.error().text);
-    std::vector<LostTime> changes;
+    std::vector<AppliedChange> changes;
     for (const auto& [id, json] : applied.value_or(std::vector<database::IssueAction>()))
         if (const auto action = setup_action_from_json(json.value_or(""));
             action && is_garage_lever(action->parameter))
             changes.push_back({id, *action});
     std::vector<std::int64_t> rows;
-    std::ranges::transform(changes, std::back_inserter(rows), &LostTime::issue_id);
+    std::ranges::transform(changes, std::back_inserter(rows), &AppliedChange::issue_id);
     if (!rows.empty())
         pipeline_log.info(
             "[SETUP] CVX-5985: session {}'s file for {}/{} ran slower at matching fuel than session {}'s "

@@ -22,12 +22,12 @@ public:
     [[nodiscard]] PressureRecords pressures(bool wet);
     [[nodiscard]] std::optional<AidLevels> electronics_preference(VariantKey variant);
     [[nodiscard]] std::set<SetupParameter> levers_already_moved();
-    // Those that built the newest setup of this variant, if it was slower than the one before.
-    struct LostTime {
+    struct AppliedChange {
         std::int64_t issue_id;
         SetupAction action;
     };
-    [[nodiscard]] std::vector<LostTime> changes_behind_a_regression(VariantKey variant);
+    // Those that built the newest setup of this variant, if it was slower than the one before.
+    [[nodiscard]] std::vector<AppliedChange> changes_behind_a_regression(VariantKey variant);
     // Timed laps with these bars and this wing. None: no setup has any.
     [[nodiscard]] std::optional<std::size_t> laps_on_balance_of(const SetupValues& values, bool wet);
 
@@ -47,7 +47,7 @@ private:
     std::vector<SetupSnapshot> driven_since_when(std::span<const Row> rows);
     std::optional<database::TirePressureReference> reference(bool wet);
     [[nodiscard]] std::size_t laps_on(const DrivenSetup& setup, bool wet);
-    [[nodiscard]] bool was_taken_back(const SetupSnapshot& proposal) const;
+    [[nodiscard]] bool was_found_slower(const SetupSnapshot& proposal) const;
     [[nodiscard]] std::vector<std::int64_t> sessions_balanced_as(std::int64_t session, bool wet);
     void add_support(std::vector<Row>& rows, const PassContext& context);
 

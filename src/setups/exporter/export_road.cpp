@@ -28,7 +28,7 @@ struct Draft {
     ManagedSetup setup;
     VariantKey variant;
     PressureOutcome pressures = PressureOutcome::plain;
-    std::vector<CarRecords::LostTime> changes_that_lost_time = {};
+    std::vector<CarRecords::AppliedChange> changes_that_lost_time = {};
     std::optional<database::ElectronicsLevels> preference = {};
     bool has_chosen_levels = false;  // by the driver, now or in an earlier session
 };
