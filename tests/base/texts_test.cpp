@@ -152,6 +152,30 @@ TEST(BuiltInTexts, are_short_enough_before_a_corner) {
                     }
 }
 
+// On a straight the driver hears why, and behind it how it feels.
+TEST(BuiltInTexts, do_not_say_a_reason_twice_in_one_breath) {
+    constexpr std::string_view reason = "loop.why.";
+    const auto words_of = [](const std::string& text) {
+        const std::string small = lower(text);
+        std::set<std::string> words;
+        for (const std::string_view word : split(small, ' '))
+            words.emplace(word.substr(0, word.find_first_of(".,")));
+        return words;
+    };
+    for (const auto& [language, texts] : built_in_texts())
+        for (const auto& [key, reasons] : texts) {
+            if (!key.starts_with(reason)) continue;
+            for (const std::string& why : reasons)
+                for (const std::string& feeling : texts.at("loop.feel." + key.substr(reason.size()))) {
+                    const auto told = words_of(why), then = words_of(feeling);
+                    const auto again = std::ranges::count_if(
+                        then, [&](const std::string& word) { return told.contains(word); });
+                    EXPECT_LT(static_cast<double>(again), 0.8 * static_cast<double>(then.size()))
+                        << language << ": " << why << ' ' << feeling;
+                }
+        }
+}
+
 TEST(Sentences, are_joined_and_capitalized) {
     const std::tuple<std::string, std::string, std::string> joined[] = {
         {"Box now", " fuel is low. ", "Box now. fuel is low."},
