@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "driving/analyses/phrases.h"
 #include "driving/tick/cooldown.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 
@@ -39,8 +40,7 @@ constexpr std::array disc_notices{
 }
 
 void BrakeWear::judge(const Tick& tick, Lines& lines) {
-    const bool is_too_late = tick.laps_to_go.value_or(2) <= 1 || tick.frame.is_finished();  // for a stop
-    if (tick.frame.speed < 60 || is_too_late) return;
+    if (tick.frame.speed < 60 || is_last_lap(tick)) return;  // too late for a stop
     if (const Wheels* pads = tick.frame.pads_left.if_told()) {
         const float worst = std::ranges::min(*pads);
         project(tick, worst);

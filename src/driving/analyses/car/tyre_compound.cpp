@@ -6,6 +6,7 @@
 #include "driving/driving_snapshot.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
+#include "driving/tick/race_moment.h"
 
 #include <algorithm>
 #include <array>
@@ -120,7 +121,7 @@ void TyreCompound::judge(const Tick& tick, Lines& lines) {
     const TelemetryData& frame = tick.frame;
     follow_stint(frame);
     follow_rain(tick);
-    if (frame.is_finished() || !line_.is_due(tick.now)) return;
+    if (is_last_lap(tick) || !line_.is_due(tick.now)) return;
     Line line;
     if (!is_too_late_for_stop(tick)) {
         line = about_wear(tick);

@@ -41,6 +41,11 @@ Reach reach_of(const Tick& tick) {
     return reach_with(laps, tick.frame.session).value_or(Reach{unknown_laps});
 }
 
+// Until his first lap has been reckoned, nobody knows whether saving would do.
+bool may_get_home_by_saving(const Tick& tick, const Reach& reach) {
+    return !reach.by_energy && tick.frame.fuel.if_told() && !tick.fuel_per_lap;
+}
+
 // FuelStrategy names the lap.
 bool is_told_his_stop(const Tick& tick) {
     const auto fuel = race_fuel(tick);
@@ -126,9 +131,9 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     if (!saves && reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
-    if (saves || reach.laps > window_laps || stint_.told_open || is_told_his_stop(tick)) return std::nullopt;
-    // Until his first lap has been reckoned, nobody knows whether saving would do.
-    if (!reach.by_energy && tick.frame.fuel.if_told() && !tick.fuel_per_lap) return std::nullopt;
+    if (saves || reach.laps > window_laps || may_get_home_by_saving(tick, reach) || stint_.told_open
+        || is_told_his_stop(tick))
+        return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     const telemetry::SessionContext& session = tick.frame.session;
@@ -215,7 +220,7 @@ PitCall PitWindow::pit_call(const Tick& tick) const {
         return {.kind = tyres, .value = *loss, .stint_laps = static_cast<std::int32_t>(stint_.pace.laps())};
     if (const auto left = worn_pads(tick)) return {.kind = brakes, .value = *left};
     if (saves) return {.kind = never};
-    if (reach.laps > window_laps) return {};
+    if (reach.laps > window_laps || may_get_home_by_saving(tick, reach)) return {};
     return {.kind = window_open, .value = reach.laps, .by_energy = reach.by_energy};
 }
 

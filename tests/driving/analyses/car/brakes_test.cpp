@@ -1,6 +1,7 @@
 #include "driving/analyses/car/brake_heat.h"
 #include "driving/analyses/car/brake_wear.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 using namespace driving;
 using Keys = std::vector<std::string>;
@@ -76,7 +77,10 @@ TEST_F(WornBrakes, a_long_race) {
     EXPECT_EQ(with_pads(24, 100), Keys{"brakewear.pad_low"});
     EXPECT_EQ(with_pads(9.6F, 100), Keys{"brakewear.pad_critical"});
     EXPECT_EQ(said, "The front left brake pad is nearly gone, 10 percent left. Box now.");
-    EXPECT_EQ(with_pads(9.6F, 100), Keys{"brakewear.pad_critical"});
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.time_remaining_ms = 0;
+    tick.laps_to_go = 1.4F;
+    EXPECT_EQ(with_pads(9.6F, 100), Keys{"brakewear.pad_critical"}) << "the time is up, and not his race";
     tick.laps_to_go = 0.9F;
     EXPECT_EQ(with_pads(5, 200), Keys{}) << "nobody stops on the last lap";
 }

@@ -85,9 +85,16 @@ TEST_F(PitCalls, a_stop_for_fuel) {
 TEST_F(PitCalls, wait_until_it_is_known_whether_saving_would_do) {
     frame.fuel_estimated_laps = 4.5F;  // by the game
     tick.fuel_per_lap.reset();
+    const auto answer = [&] {
+        DrivingSnapshot snapshot;
+        analysis.publish(tick, snapshot);
+        return snapshot.figures.pit_call.kind;
+    };
     EXPECT_EQ(at_lap(2, 4.5F), Keys{});
+    EXPECT_EQ(answer(), PitCall::Kind::not_yet) << "for who asks, too";
     tick.fuel_per_lap = 3;
     EXPECT_EQ(at_lap(2, 4.5F), Keys{"pitwin.open"});
+    EXPECT_EQ(answer(), PitCall::Kind::window_open);
 }
 
 TEST_F(PitCalls, tell_the_way_to_a_pit_lane_that_is_known) {
