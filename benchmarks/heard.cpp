@@ -204,13 +204,21 @@ using Fates = std::map<std::string, Cockpit::Fate>;
 // Among them every moment that the coach has a line for, as far as the stand-ins have it.
 constexpr std::array survey{
     "--laps 12 --spare -4",
-    "--laps 10 --seed 2 --at 300,yellow,1 --at 420,yellow,0 --at 700,spin,8",
+    "--laps 13 --seed 2 --at 300,yellow,1 --at 420,yellow,0 --at 700,spin,8",
     "--laps 8 --seed 3 --players-pace 1.03 --standing-start 1 --at 200,rain,4 --at 500,wets,1 "
     "--at 700,rain,0 --at 1000,wets,0",
     "--laps 8 --seed 4 --players-pace 0.985 --spare 0.3 --at 150,cut,1 --at 300,cut,1 --at 400,penalty,1 "
     "--at 600,damage,0.4",
     "--laps 8 --cars 1 --spare -3",
     "--laps 7 --seed 5 --players-pace 1.25 --until-green 60",
+    // Lapped by cars that are hardly faster; a minute behind the next one
+    "--laps 8 --players-pace 1.06 --stops 0 --at 120,spin,110",
+    "--laps 8 --cars 3 --stops 0 --at 90,spin,75 --crash 0,1.2,95",
+    // With few others about there is time for what is seldom urgent.
+    "--laps 9 --cars 6 --players-pace 0.99 --stops 0",
+    "--laps 10 --cars 2",
+    "--laps 10 --seed 2 --cars 2 --players-pace 0.995 --stops 0",
+    "--laps 5 --spare 0.1",
     "--kind practice --cars 8 --runs 4,5 --scatter 1 --at 200,cut,1 --at 350,cut,1 --at 500,cut,1 "
     "--at 900,spin,6",
     "--kind practice --cars 1 --laps 10 --scatter 1 --evenings 2 --at 500,rain,3",
