@@ -218,7 +218,7 @@ constexpr std::array survey{
     "--laps 9 --cars 6 --players-pace 0.99 --stops 0",
     "--laps 10 --cars 2",
     "--laps 10 --seed 2 --cars 2 --players-pace 0.995 --stops 0",
-    "--laps 5 --spare 0.1",
+    "--laps 5 --spare 0.1 --until-green 150 --formation-lap 1",
     "--kind practice --cars 8 --runs 4,5 --scatter 1 --at 200,cut,1 --at 350,cut,1 --at 500,cut,1 "
     "--at 900,spin,6",
     "--kind practice --cars 1 --laps 10 --scatter 1 --evenings 2 --at 500,rain,3",
