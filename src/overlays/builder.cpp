@@ -130,6 +130,7 @@ void Builder::remember(const Moment& now) {
     session.battle = battle_box(now, session.trends);
     session.blue_flags.step(now.field);
     session.pit_stops.step(now);
+    session.retired.step(now.field, now.frame.session, now.tick.at);
     const auto stops = session.stopped.step(now.field, now.frame.session, now.tick.at);
     memory_.events.step(now, stops);
     memory_.subtitle.step(parts_.current_line(), now.tick.at);

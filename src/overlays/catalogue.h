@@ -16,7 +16,7 @@ struct Overlay {
 
     std::string_view key, title;
     names::Edition edition;
-    std::array<std::string_view, 3> feeds;  // that its page reads; the rest is empty
+    std::array<std::string_view, 4> feeds;  // that its page reads; the rest is empty
     Needs needs = Needs::nothing;           // of the game
     bool opens_with_layout = true;  // false: only when it is switched on, or was open at the last exit
 

@@ -57,7 +57,10 @@ auto oversteer_trace(Now, Kept kept) {
 }
 auto radar(Now now, Kept kept) { return kept.session.radar.proximity_radar(now); }
 auto bar(Now now, Kept kept) { return driver_bar(now, kept.session.delta.ms()); }
-auto tower(Now now, Kept kept) { return timing_tower(now, kept.session.blue_flags, kept.session.stopped); }
+auto tower(Now now, Kept kept) {
+    return timing_tower(now, kept.session.blue_flags, kept.session.stopped,
+                        kept.session.retired.cars(now.tick.at));
+}
 auto battle(Now, Kept kept) { return kept.session.battle; }
 auto map(Now now, Kept kept) { return track_map(now, kept.session.stopped); }
 auto race_events(Now, Kept kept) { return kept.events.since(Instant::min()); }

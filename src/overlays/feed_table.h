@@ -24,6 +24,7 @@ struct Memory {
         BlueFlags blue_flags;
         FinishTracker finish;
         StoppedCars stopped;
+        Retired retired;
         PitStops pit_stops;
     } session;
     RaceEvents events;

@@ -569,14 +569,22 @@ TEST_F(Feeds, who_slows_down_for_the_pits_was_not_overtaken) {
                                           .driver_name = driver,
                                           .driver2_name = std::move(passed)});
         run(20);
+        return feed<std::vector<RaceEvent>>("race_events")->size();
     };
+    std::int32_t id = 0;
+    for (const char* name : {"Ann", "Bob", "Cem", "Dan", "Eve", "Bob"}) {
+        ++id;
+        Car& car = add_car(id, id);
+        car.name = name;
+        car.car_number = fmt::to_string(id);
+    }
     report(Overtake, 1, "Ann", "Bob");
-    report(Overtake, 2, "Cem", "Dan");
-    report(PitEntry, 3, "Bob");
+    report(Overtake, 3, "Cem", "Dan");
+    EXPECT_EQ(report(PitEntry, 6, "Bob"), 3U) << "it is the other one of that name";
+    EXPECT_EQ(report(PitEntry, 2, "Bob"), 3U);
     const auto rows = *feed<std::vector<RaceEvent>>("race_events");
-    ASSERT_EQ(rows.size(), 2U);
     EXPECT_EQ(rows[0].event_type, "pit_entry");
-    EXPECT_EQ(rows[1].driver1, "Cem");
+    EXPECT_EQ(rows[2].driver1, "Cem");
 }
 
 TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
@@ -739,7 +747,33 @@ TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
     EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
 }
 
-TEST_F(Feeds, nobody_is_expected_in_the_pits_on_the_last_lap) {
+TEST_F(Feeds, who_has_given_up_stays_in_the_leaderboard) {
+    for (const std::int32_t id : {1, 2, 3}) add_car(id, id);
+    run();
+    cars().erase(cars().begin() + 1);
+    cars()[1].race_position = 2;
+    const auto shown = [&] {
+        std::vector<std::string> rows;
+        const auto tower = *feed<TimingTowerData>("timing_tower");
+        for (const TimingTowerEntry& row : tower.entries)
+            rows.push_back(fmt::format("{} {}{}", row.position, row.name, row.is_out ? " out" : ""));
+        return rows;
+    };
+    run(30);
+    EXPECT_EQ(shown().size(), 2U) << "he may come back";
+    run(300);
+    const std::vector<std::string> after = shown();
+    ASSERT_EQ(after.size(), 3U);
+    EXPECT_TRUE(after[2].starts_with("3 ") && after[2].ends_with(" out")) << after[2];
+    const TimingTowerEntry gone = feed<TimingTowerData>("timing_tower")->entries[2];
+    Car& back = add_car(9, 3);
+    back.name = gone.name;
+    back.car_number = gone.car_number;
+    run();
+    EXPECT_EQ(shown().size(), 3U) << "he has rejoined";
+}
+
+TEST_F(Feeds, nobody_is_expected_in_the_pits_on_the_last_two_laps) {
     add_car(1, 1).best_lap_time_ms = 100'000;
     frame.session.session_elapsed_ms = 700'000;
     frame.session.pit_window_start_seconds = 600;
@@ -748,12 +782,13 @@ TEST_F(Feeds, nobody_is_expected_in_the_pits_on_the_last_lap) {
         run();
         return feed<PitTrackerData>("pit_tracker")->predicted.size();
     };
-    for (const auto& [left_ms, cars_expected] : {std::pair(101'000.F, 1U), {99'000.F, 0U}}) {
+    for (const auto& [left_ms, cars_expected] : {std::pair(250'000.F, 1U), {150'000.F, 0U}, {50'000.F, 0U}}) {
         frame.session.time_remaining_ms = left_ms;
         EXPECT_EQ(expected(), cars_expected);
     }
+    frame.session.time_remaining_ms.reset();
     frame.session.total_race_laps = 5;
-    for (const auto& [lap, cars_expected] : {std::pair(4, 1U), {5, 0U}}) {
+    for (const auto& [lap, cars_expected] : {std::pair(3, 1U), {4, 0U}, {5, 0U}}) {
         cars()[0].lap_number = lap;
         EXPECT_EQ(expected(), cars_expected);
     }

@@ -98,16 +98,10 @@ void LmuBlocks::set_standings(const Moment& moment, Screen screen, int session) 
     scoring.set(scoring::count, static_cast<std::int32_t>(rows));
 }
 
-// An accident is first a yellow flag in its sector, and a moment later one for all.
+// A yellow flag in its sector alone: nobody here slows down, as all would behind a safety car.
 void LmuBlocks::set_flags(const Moment& moment) {
-    constexpr double until_full_course = 5;
-    constexpr std::int8_t no_caution = 0, pits_closed = 2, shown = 1;
-    if (moment.flag != TrackFlag::yellow) yellow_since_.reset();
-    if (moment.flag == TrackFlag::yellow && !yellow_since_) yellow_since_ = moment.time;
-    const bool full_course = yellow_since_ && moment.time - *yellow_since_ >= until_full_course;
-    scoring.set(scoring::sector_flags, {0, yellow_since_ ? shown : no_caution, 0});
-    scoring.set(scoring::yellow, full_course ? pits_closed : no_caution);
-    if (full_course) scoring.set(scoring::phase, full_course_yellow);
+    const std::int8_t shown = moment.flag == TrackFlag::yellow ? 1 : 0;
+    scoring.set(scoring::sector_flags, {0, shown, 0});
 }
 
 void LmuBlocks::set_session(const Moment& moment, int session) {

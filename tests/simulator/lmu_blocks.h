@@ -31,7 +31,7 @@ private:
 
     std::map<std::size_t, SectorTimes> sectors_;
     std::uint32_t version_ = 0;
-    std::optional<double> scored_at_, yellow_since_;  // s
+    std::optional<double> scored_at_;  // s
 };
 
 // Every third car is a Hypercar, an LMP2 or a GT3.

@@ -171,9 +171,12 @@ Phrase follow_up_lines(const BoothItem& item, const FieldLooks& looks, settings:
     const StandingsEntry* car = find_on_track(*look, *subject);
     if (!car) return phrase(agreement, {});
     const std::string name = standings_driver_reference(*car, naming);
+    const auto* job = std::get_if<CommentaryJob>(&item);
+    // Behind a lap time, a gap would sound like the other's.
+    const bool tells_gap = !job || !std::holds_alternative<FastestLap>(job->what);
     const auto place_behind = static_cast<std::uint16_t>(car->race_position + 1);
     if (const StandingsEntry* behind = find_standings_row_by_position(*look, place_behind);
-        behind && behind->gap_ms)
+        tells_gap && behind && behind->gap_ms)
         return phrase("follow_up_clear",
                       {{"car", name},
                        {"behind", standings_driver_reference(*behind, naming)},
@@ -189,6 +192,11 @@ bool analyst_may_answer(const BoothMemory& memory, const BoothItem& item, settin
                                                                            : 0;
     const std::int64_t silent = since(*memory.last_analyst_turn, item_event_time(item));
     return silent < 0 || silent >= spacing;
+}
+
+bool may_agree_again(const BoothMemory& memory, const BoothItem& item) {
+    constexpr std::int64_t seldom = 180'000;  // ms: soon a listener would wait for it
+    return !memory.agreed_at || std::abs(since(*memory.agreed_at, item_event_time(item))) >= seldom;
 }
 
 bool lead_has_last_word(BoothMemory& memory, const BoothItem& item, settings::BanterLevel banter) {

@@ -20,6 +20,7 @@ inline constexpr std::string_view agreement = "follow_up";  // the key of such a
 // How much the two talk to each other
 [[nodiscard]] bool analyst_may_answer(const BoothMemory& memory, const BoothItem& item,
                                       settings::BanterLevel banter);
+[[nodiscard]] bool may_agree_again(const BoothMemory& memory, const BoothItem& item);
 [[nodiscard]] bool lead_has_last_word(BoothMemory& memory, const BoothItem& item,
                                       settings::BanterLevel banter);
 

@@ -19,7 +19,7 @@ struct BoothMemory {
     LinePicker picker;
     std::optional<Prediction> prediction = {};
     std::optional<FastestLapHolder> fastest_lap = {};
-    std::optional<EventTime> last_analyst_turn = {};
+    std::optional<EventTime> last_analyst_turn = {}, agreed_at = {};
     std::uint8_t turns_without_follow_up = 0;
 };
 

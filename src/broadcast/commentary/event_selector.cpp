@@ -5,6 +5,7 @@
 #include "base/pattern.h"
 #include "base/text.h"
 #include "driving/analyses/phrases.h"
+#include "overlays/feeds/session.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
@@ -168,6 +169,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
         leader_on_camera(tick);
         track_cuts(tick, reports.track_cuts);
         stopped_cars(tick);
+        last_lap(tick);
         finishers(tick, reports);
     }
     start_and_finish(tick, reports, before_start);
@@ -274,6 +276,8 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
                                 car ? car_entry(*car) : CarEntry{"", report.driver, report.car}};
     }
     const auto lap_ms = lap_time_in(report.detail());
+    // It would come at the same moment as the flag, and the result tells it.
+    if (session_.last_lap_called) return;
     // On the first lap of a race somebody always is the fastest, from the start and with cold tyres.
     if (lap_ms && session_.green_at && report.time() - *session_.green_at < std::int64_t{*lap_ms} * 3 / 2)
         return;
@@ -368,6 +372,17 @@ void EventSelector::stopped_cars(Tick& tick) {
     }
 }
 
+void EventSelector::last_lap(Tick& tick) {
+    constexpr std::int32_t of_the_lap = 20'000;
+    const RaceFacts& facts = tick.facts;
+    if (session_.last_lap_called || !session_.start_called || !facts.memory.session.finish.finished().empty()
+        || overlays::laps_to_begin(facts.field, facts.frame.session) != 0)
+        return;
+    session_.last_lap_called = true;
+    const CarEntry leader = car_entry(*facts.field.at(1));
+    if (!leader.driver.empty()) tick.add(LastLap{leader.driver, leader.car}, tick.now(), of_the_lap);
+}
+
 void EventSelector::finishers(Tick& tick, const Reports& reports) {
     std::vector<GridEntry> finished = grid_entries(tick.facts.memory.session.finish.finished());
     std::erase_if(finished, [&](const GridEntry& each) {
@@ -438,11 +453,15 @@ void EventSelector::grid_read_out(Tick& tick, EventTime now) {
 }
 
 void EventSelector::formation_lap(Tick& tick, EventTime now) {
+    constexpr float rolls = 30;  // km/h
     const auto phase = tick.facts.phase;
-    if (session_.phase != phases::pre_formation
-        || (phase != phases::formation_lap && phase != phases::pre_session))
-        return;
-    tick.add(FormationLap{}, now, of_the_course);
+    const std::vector<overlays::Car>& cars = tick.facts.field.cars;
+    // Some games go on with the grid's phase while the field has long set off.
+    const bool have_set_off = phase == phases::pre_formation && !cars.empty() && cars.front().speed > rolls;
+    const bool follows_grid = session_.phase == phases::pre_formation
+                              && (phase == phases::formation_lap || phase == phases::pre_session);
+    if (!have_set_off && !follows_grid) return;
+    tick.add(FormationLap{weather_record_from_session(tick.facts.frame.session)}, now, of_the_course);
     session_.formation_called = true;
     session_.grid_call_at = tick.facts.at;
 }
@@ -457,14 +476,16 @@ void EventSelector::grid_walk(Tick& tick, EventTime now) {
     if (shown == grid.end() || shown->driver.empty() || std::exchange(session_.cars[shown->car].walked, true))
         return;
     session_.walked_at = at;
-    tick.add(GridWalk{shown->driver, shown->car_number, shown->car, shown->position}, now, of_the_moment);
+    const overlays::Car* car = tick.facts.on_camera();
+    const bool stands = car->speed ? *car->speed < 5 : tick.facts.phase == phases::pre_formation;
+    tick.add(GridWalk{shown->driver, shown->car_number, shown->car, shown->position, stands}, now,
+             of_the_moment);
 }
 
 void EventSelector::race_start(Tick& tick, EventTime now) {
     if (session_.start_called || !tick.is_green() || !session_.phase || session_.phase >= phases::running)
         return;
-    RaceStart start{.track = if_any(tick.facts.frame.track),
-                    .weather = weather_record_from_session(tick.facts.frame.session)};
+    RaceStart start;
     if (session_.grid && !session_.grid->empty()) {
         start.pole = session_.grid->front();
         start.front_row.assign(

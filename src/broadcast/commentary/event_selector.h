@@ -34,6 +34,7 @@ private:
     void leader_on_camera(Tick& tick);
     void track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts);
     void stopped_cars(Tick& tick);
+    void last_lap(Tick& tick);
     void finishers(Tick& tick, const Reports& reports);
     void start_and_finish(Tick& tick, const Reports& reports, EventTime before_start);
 
@@ -80,7 +81,7 @@ private:
         std::optional<Instant> walked_at, grid_call_at;
 
         bool grid_read_out = false, formation_called = false, withheld_logged = false;
-        bool race_started = false, start_called = false, seen_green = false;
+        bool race_started = false, start_called = false, seen_green = false, last_lap_called = false;
         std::optional<std::uint16_t> winner_called;
         bool result_called = false, knows_stopped_cars = false;
     };

@@ -73,9 +73,9 @@ BoothLine line_about(const BoothItem& item, std::string text, Speaker speaker, D
 ExchangeResult Exchange::run(const BoothItem& asked) {
     BoothItem item = asked;
     if (auto* job = std::get_if<CommentaryJob>(&item)) spell_drivers_as_listed(*job);
-    if (const auto* talk = std::get_if<Discussion>(&item);
-        talk && std::holds_alternative<TopFiveRundown>(talk->pick))
-        return speak_colour_line(*talk);
+    if (const auto* talk = std::get_if<Discussion>(&item))
+        if (const auto* order = std::get_if<TopFiveRundown>(&talk->pick); order && !order->leader_is_new)
+            return speak_colour_line(*talk);
 
     ExchangeResult result;
     const auto phrase = lead_phrase(item);
@@ -109,6 +109,12 @@ ExchangeResult Exchange::speak_colour_line(const Discussion& talk) const {
     if (!line) {
         result.lead = {TurnOutcome::Status::skipped, broadcast::for_log(line.error().text)};
         booth_log.info("[COMMENTARY] colour line dropped: {}", result.lead.text);
+        const auto order = rundown_lines(newest_looks(), knows.naming);
+        const auto plain =
+            order && may_continue(false) ? memory.picker.pick_fresh_line(*order) : std::nullopt;
+        if (plain)
+            result.lead =
+                speak_booth_line(line_about(talk, plain->text, Speaker::lead, Delivery::even), result);
         return result;
     }
     const Speaker speaker = analyst_can_speak ? Speaker::analyst : Speaker::lead;
@@ -141,10 +147,12 @@ std::optional<Line> Exchange::analysts_answer(const BoothItem& item, const Phras
 void Exchange::lead_has_the_last_word(const BoothItem& item, bool may_agree, ExchangeResult& result) {
     if (!lead_has_last_word(memory, item, banter)) return;
     const Phrase phrase = follow_up_lines(item, newest_looks(), knows.naming);
-    if (phrase.key == agreement && !may_agree) return;
+    const bool agrees = phrase.key == agreement;
+    if (agrees && !(may_agree && may_agree_again(memory, item))) return;
     auto line = memory.picker.pick_fresh_line(phrase);
     if (!line || !may_continue(true)) return;
     memory.turns_without_follow_up = 0;
+    if (agrees) memory.agreed_at = item_event_time(item);
     const TurnOutcome word = speak_booth_line(
         line_about(item, std::move(line->text), Speaker::lead, delivery_after(item)), result);
     if (word.status == TurnOutcome::Status::voice_failed)

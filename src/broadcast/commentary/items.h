@@ -49,10 +49,8 @@ enum class PenaltyCode : std::uint8_t {
 };
 
 struct RaceStart {
-    std::optional<std::string> track;
     std::optional<CarEntry> pole;
     std::vector<CarEntry> front_row;
-    WeatherRecord weather;
 };
 struct RaceFinish {
     std::vector<CarEntry> classification;
@@ -96,7 +94,9 @@ struct PitExit {
 struct StartingGrid {
     std::vector<GridEntry> grid;
 };
-struct FormationLap {};
+struct FormationLap {
+    WeatherRecord weather;
+};
 struct LeaderOnCamera {
     std::string driver;
     std::uint16_t car = 0;
@@ -110,6 +110,10 @@ struct Penalty {
     std::uint16_t car = 0;
     std::optional<PenaltyCode> code;  // absent: the simulator's own message
 };
+struct LastLap {  // of the race: the leader has begun it
+    std::string driver;
+    std::uint16_t car = 0;
+};
 struct Finisher {
     std::string driver;
     std::uint16_t car = 0, position = 0;
@@ -121,11 +125,12 @@ struct SessionStart {
 struct GridWalk {
     std::string driver, car_number;
     std::uint16_t car = 0, position = 0;
+    bool stands = false;
 };
 
 using Happening = std::variant<RaceStart, RaceFinish, FinishingOrder, Overtake, BatchedOvertakes, Accident,
                                FastestLap, PitEntry, PitExit, StartingGrid, FormationLap, LeaderOnCamera,
-                               TrackCut, Penalty, Finisher, SessionStart, GridWalk>;
+                               TrackCut, Penalty, LastLap, Finisher, SessionStart, GridWalk>;
 
 using telemetry::SessionKind;
 
@@ -157,12 +162,13 @@ struct PositionsGained {
     StandingsEntry car;
     std::uint16_t from = 0;
 };
-struct ClosingIn {
+struct ClosingIn {  // or right behind him all the time
     StandingsEntry chasing, ahead;
     std::uint32_t old_gap_ms = 0;
 };
-struct TopFiveRundown {  // the language model makes a sentence of it
+struct TopFiveRundown {  // the language model makes a sentence of it, else the lead tells who leads
     std::vector<StandingsEntry> cars;
+    bool leader_is_new = false;  // then the lead tells it, also with a model
 };
 struct EvergreenTopic {
     std::uint8_t number = 0;

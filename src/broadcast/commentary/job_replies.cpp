@@ -112,6 +112,7 @@ constexpr Reply replies[] = {
     reply<PitExit>("pit_exit_reply", always, driver),
     reply<FastestLap>("fastest_lap_reply", always, driver),
 
+    reply<LastLap>("last_lap_reply", always, driver),
     reply<Finisher>(
         "finisher_win_reply", [](const Finisher& finisher) { return finisher.position == 1; }, driver),
     reply<Finisher>(

@@ -136,13 +136,17 @@ private:
         return phrase;
     }
 
-    [[nodiscard]] Phrase call(const FormationLap&) const { return one_pool("formation_lap"); }
+    [[nodiscard]] Phrase call(const FormationLap& lap) const {
+        Phrase phrase = one_pool("formation_lap");
+        add_conditions(phrase, lap.weather);
+        return phrase;
+    }
 
     [[nodiscard]] Phrase call(const GridWalk& walk) const {
         constexpr std::uint16_t far_back = 10;
         Phrase phrase = one_pool(
             "grid_walk", {{"driver", walk.driver}, {"position", english_ordinal_words(walk.position)}});
-        if (job_.session_phase > telemetry::session_phase::pre_formation) return phrase;  // they drive
+        if (!walk.stands) return phrase;
         phrase.pools.emplace_back("grid_walk_standing");
         if (walk.position > far_back) phrase.pools.emplace_back("grid_walk_far_back");
         return phrase;
@@ -156,7 +160,6 @@ private:
             phrase.tails.emplace_back(is_shared ? "race_start_front_row" : "race_start_pole");
             if (is_shared) phrase.values.push_back({"alongside", start.front_row[1].driver});
         }
-        add_conditions(phrase, start.weather);
         return phrase;
     }
 
@@ -243,6 +246,10 @@ private:
                         {{"driver", lap.driver}, {"time", lap.lap_time.value_or("")}});
     }
 
+    [[nodiscard]] Phrase call(const LastLap& lap) const {
+        return one_pool("last_lap", {{"driver", lap.driver}});
+    }
+
     [[nodiscard]] Phrase call(const Finisher& finisher) const {
         const NamedValues values{{"driver", finisher.driver},
                                  {"position", english_ordinal_words(finisher.position)}};
@@ -259,11 +266,15 @@ private:
         Phrase phrase = finish.winner ? one_pool("race_finish", {{"driver", finish.winner->driver}})
                                       : one_pool("race_finish_unknown");
         const auto& cars = finish.classification;
-        if (cars.size() >= 2) {
-            phrase.tails.emplace_back(cars.size() == 2 ? "podium_of_two" : "podium");
-            phrase.values.push_back({"second", cars[1].driver});
+        if (cars.size() >= 3) {
+            // Who tunes in late has not heard the winner's own call.
+            phrase.tails.emplace_back(finish.winner ? "podium" : "podium_with_winner");
+            phrase.values.push_back({"winner", cars[0].driver});
+            phrase.values.push_back({"third", cars[2].driver});
+        } else if (cars.size() == 2) {
+            phrase.tails.emplace_back("podium_of_two");
         }
-        if (cars.size() >= 3) phrase.values.push_back({"third", cars[2].driver});
+        if (cars.size() >= 2) phrase.values.push_back({"second", cars[1].driver});
         if (finish.fastest_lap) {
             phrase.tails.emplace_back("race_fastest_lap");
             phrase.values.push_back({"fastest", finish.fastest_lap->driver});
@@ -290,6 +301,9 @@ private:
                                            {"penalty", std::string(penalty_kind_name(*stop.penalty))}});
         const bool is_race = job_.session == SessionKind::race,
                    tells_place = is_race && has_time_for_a_fact();
+        if constexpr (std::is_same_v<Stop, PitEntry>)
+            if (const auto next = is_race ? next_leader(own_name, stop.car) : std::nullopt)
+                return one_pool("pit_entry_lead", {{"driver", stop.driver}, {"next", *next}});
         const auto place = !tells_place                     ? std::nullopt
                            : std::is_same_v<Stop, PitEntry> ? place_before(own_name, stop.car)
                                                             : place_near(own_name, stop.car);
@@ -342,6 +356,20 @@ private:
         const FieldLook* look = knows_.looks.near(job_.event_time);
         const StandingsEntry* row = look ? find_row(*look, driver, car) : nullptr;
         return row ? std::optional(row->race_position) : std::nullopt;
+    }
+
+    // Who takes the lead when this car stops, if it has it
+    [[nodiscard]] std::optional<std::string> next_leader(std::string_view driver, std::uint16_t car) const {
+        constexpr std::uint32_t shorter_than_a_stop = 15'000;  // ms
+        if (place_before(driver, car) != 1) return std::nullopt;
+        const FieldLook* look = knows_.looks.near(job_.event_time);
+        if (!look) return std::nullopt;
+        for (const StandingsEntry& each : look->cars)
+            if (each.car_id != car && each.on_track && each.race_position <= 2)
+                return each.race_position == 1 || (each.gap_ms && *each.gap_ms < shorter_than_a_stop)
+                           ? std::optional(standings_driver_reference(each, knows_.naming))
+                           : std::nullopt;
+        return std::nullopt;
     }
 
     // Where a car was last seen on track, at most ten seconds before

@@ -4,6 +4,7 @@
 #include "broadcast/commentary/lines/english.h"
 #include "broadcast/commentary/names.h"
 #include "broadcast/commentary/race_facts.h"
+#include "overlays/feeds/session.h"
 
 #include <algorithm>
 #include <array>
@@ -14,6 +15,7 @@ namespace {
 constexpr std::int64_t quiet_ms = 30'000, between_discussions_ms = 45'000, between_same_ms = 90'000,
                        between_stories_of_a_car_ms = 120'000;
 constexpr std::uint32_t closest_gap_ms = 100, widest_gap_ms = 1'500, least_closing_ms = 300;
+constexpr std::uint32_t on_his_tail_ms = 700;
 // Nobody drives faster than that for a minute: the car ahead went off, or the game had only guessed the gap,
 // as it does right after the start.
 constexpr std::uint32_t most_closing_ms = 5'000;
@@ -63,8 +65,9 @@ std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks&
                          *ahead_then = car_ahead_of(*then->car, *then->field);
     if (!ahead || !ahead_then || ahead->car_id != ahead_then->car_id || ahead->name != ahead_then->name)
         return {};
+    const bool is_fight = std::max(*car.gap_ms, *then->car->gap_ms) <= on_his_tail_ms;
     if (*car.gap_ms < closest_gap_ms || *car.gap_ms > widest_gap_ms
-        || *then->car->gap_ms < *car.gap_ms + least_closing_ms
+        || (*then->car->gap_ms < *car.gap_ms + least_closing_ms && !is_fight)
         || *then->car->gap_ms > *car.gap_ms + most_closing_ms)
         return {};
     return ClosingIn{car, *ahead, *then->car->gap_ms};
@@ -94,17 +97,23 @@ constexpr std::uint8_t pre_start = topics.size() - 1;
 
 std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& facts, const FieldLooks& looks) {
     const std::uint8_t phase = facts.phase.value_or(0);
-    if (!facts.is_race() || phase < 2 || phase > green || !looks.latest()) return {};
+    // Where the clock ends a race, the session is over while they drive it.
+    const bool is_last_lap = overlays::laps_to_begin(facts.field, facts.frame.session) == 0
+                             && facts.memory.session.finish.finished().empty();
+    if (!facts.is_race() || phase < 2 || (phase > green && !is_last_lap) || !looks.latest()) return {};
+    // The other games report who takes the lead.
+    if (phase >= green && !facts.frame.session.clocks_events)
+        if (auto news = pick_new_leader(now, looks)) return news;
     if (!told_.call) told_.call = looks.all().front()->at;
     if (!has_passed(told_.call, quiet_ms, now) || !has_passed(told_.discussion, between_discussions_ms, now))
         return {};
 
     std::optional<Discussion> found;
-    if (phase == green) {
+    if (phase >= green) {
         found = pick_car_story(now, looks);
         if (!found) found = pick_first_five(now, *looks.latest());
     }
-    if (!found) found = pick_topic(now, phase < green);
+    if (!found && !is_last_lap) found = pick_topic(now, phase < green);
     if (!found) return {};
     told_.discussion = now;
     found->cars = car_list(facts.field);
@@ -142,6 +151,18 @@ std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const Fiel
     if (rundown.cars.size() < 2) return {};
     told_.first_five = now;
     return Discussion{std::move(rundown), now};
+}
+
+// Once he has led for two looks: side by side they may change places again.
+std::optional<Discussion> QuietSpells::pick_new_leader(EventTime now, const FieldLooks& looks) {
+    if (looks.all().size() < 2) return {};
+    const auto leader = [](const FieldLook& look) { return find_standings_row_by_position(look, 1); };
+    const StandingsEntry *first = leader(*looks.latest()), *before = leader(*looks.all().end()[-2]);
+    if (!first || !before || first->car_id != before->car_id) return {};
+    const auto told = std::exchange(told_.leader, first->car_id);
+    if (!told || told == first->car_id) return {};
+    told_.discussion = told_.first_five = now;
+    return Discussion{TopFiveRundown{.cars = {*first}, .leader_is_new = true}, now};
 }
 
 std::optional<Discussion> QuietSpells::pick_topic(EventTime now, bool before_start) {
@@ -182,19 +203,36 @@ struct Lines {
     std::optional<Phrase> operator()(const ClosingIn& chase) const {
         if (!chase.chasing.gap_ms) return {};
         const std::int64_t gap = *chase.chasing.gap_ms;
-        return phrase("battle", "battle_reply",
+        const bool is_closing = chase.old_gap_ms >= *chase.chasing.gap_ms + least_closing_ms;
+        return phrase(is_closing ? "battle" : "fight", is_closing ? "battle_reply" : "fight_reply",
                       {{"chaser", standings_driver_reference(chase.chasing, naming)},
                        {"ahead", standings_driver_reference(chase.ahead, naming)},
                        {"position", english_ordinal_words(chase.ahead.race_position)},
                        {"seconds", seconds(is_reply ? chase.old_gap_ms - gap : gap)}});
     }
-    std::optional<Phrase> operator()(const TopFiveRundown& /*the language model's*/) const { return {}; }
+    std::optional<Phrase> operator()(const TopFiveRundown& rundown) const {
+        if (!rundown.leader_is_new) return {};  // the language model's
+        return phrase("new_leader", "overtake_lead_reply",
+                      {{"driver", standings_driver_reference(rundown.cars.front(), naming)}});
+    }
     std::optional<Phrase> operator()(EvergreenTopic topic) const {
         const Topic& about = topics.at(topic.number);
         return phrase(about.opening, about.reply, {});
     }
 };
 
+}
+
+std::optional<Phrase> rundown_lines(const FieldLooks& looks, settings::CarNaming naming) {
+    if (!looks.latest()) return {};
+    NamedValues names;
+    for (const char* name : {"first", "second", "third"}) {
+        const auto place = static_cast<std::uint16_t>(names.size() + 1);
+        const StandingsEntry* car = find_standings_row_by_position(*looks.latest(), place);
+        if (!car) return {};
+        names.push_back({name, standings_driver_reference(*car, naming)});
+    }
+    return Phrase{.key = "rundown", .pools = {"rundown"}, .values = std::move(names)};
 }
 
 std::optional<Phrase> discussion_lines(const Discussion& discussion, settings::CarNaming naming) {

@@ -17,6 +17,7 @@ public:
     explicit QuietSpells(std::uint64_t seed) : chance_(seed) {}
 
     void call_made(EventTime now) { told_.call = now; }  // the quiet begins anew
+    void was_silent() { told_.discussion.reset(); }      // the model had nothing to say
     void reset() { told_ = {}; }                         // another session
 
     [[nodiscard]] std::optional<Discussion> pick(EventTime now, const RaceFacts& facts,
@@ -25,17 +26,22 @@ public:
 private:
     struct Told {
         std::optional<EventTime> call, discussion, first_five, topic;
+        std::optional<std::uint16_t> leader;
         std::optional<std::uint8_t> last_topic;
         std::map<std::uint16_t, EventTime> cars;
     };
 
     [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks);
     [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const FieldLook& field);
+    [[nodiscard]] std::optional<Discussion> pick_new_leader(EventTime now, const FieldLooks& looks);
     [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, bool before_start);
 
     std::mt19937_64 chance_;
     Told told_;
 };
+
+// Who leads, for when the language model has no sentence on the first five. None: not three are known.
+[[nodiscard]] std::optional<Phrase> rundown_lines(const FieldLooks& looks, settings::CarNaming naming);
 
 // How the lead opens it, and what the analyst answers. None: the language model has the word, or the gap is
 // not known.

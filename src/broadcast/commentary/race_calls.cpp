@@ -16,9 +16,9 @@ namespace {
 // Who is on his way into the pits lets the others by.
 bool is_pass_of_a_stop(const Happening& what, const overlays::Field& field) {
     const auto* pass = std::get_if<Overtake>(&what);
-    return pass && pass->passed && std::ranges::any_of(field.cars, [&](const overlays::Car& car) {
-               return car.name == *pass->passed && !overlays::is_on_track(car);
-           });
+    const overlays::Car* passed =
+        pass && pass->passed ? overlays::find_passed(field, *pass->passed, pass->car) : nullptr;
+    return passed && !overlays::is_on_track(*passed);
 }
 
 }
@@ -180,7 +180,7 @@ void RaceCalls::turn_done(std::uint64_t turn, std::chrono::milliseconds lasted, 
     if (!(*state)->turn || (*state)->turn->number != turn) return;
     const std::int64_t end = (*state)->turn->at + lasted.count();
     (*state)->queue.turn_done(static_cast<EventTime>(std::min<std::int64_t>(end, INT32_MAX)));
-    if (was_silent) (*state)->queue.need_not_wait();
+    if (was_silent) (*state)->queue.need_not_wait(), (*state)->quiet_spells.was_silent();
     (*state)->turn.reset();
 }
 

@@ -77,7 +77,7 @@ std::optional<DriverComparisonData> driver_comparison(const Moment& now) {
             || !is_on_track(*ahead))
             continue;
         const auto interval = now.field.interval(car);
-        if (!(interval >= 100 && interval < closest)) continue;
+        if (!(interval >= 0 && interval < closest)) continue;
         closest = *interval;
         front = ahead;
         back = &car;

@@ -1,5 +1,7 @@
 #include "overlays/feeds/events.h"
 
+#include "base/text.h"
+
 namespace overlays {
 namespace {
 
@@ -44,13 +46,16 @@ RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std:
     const auto driver = [](const std::optional<std::string>& name) {
         return name ? std::optional(shown_name(*name)) : std::nullopt;
     };
+    std::optional<std::string> detail =
+        event.detail || event.message.empty() ? event.detail : std::optional(event.message);
+    if (detail) detail = replace_all(*detail, "->", "→");  // as some readers write it
     return {.id = id,
             .event_type = type,
             .timestamp = format_hms(event.time_ms),
             .priority = priority,
             .driver1 = driver(event.driver_name),
             .driver2 = driver(event.driver2_name),
-            .detail = event.detail || event.message.empty() ? event.detail : event.message,
+            .detail = detail,
             .car_index = event.car_index};
 }
 
@@ -79,28 +84,28 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
         if (!listed.insert(mark).second || listed_.contains(mark)) continue;
         RaceEvent news = race_event_from_broadcast(event, ++count_);
         if (event.event_type == telemetry::BroadcastEventType::PitEntry)
-            forget_passes_of(news.driver1, now.tick.at);
-        events_.emplace_front(now.tick.at, std::move(news));
+            forget_passes_of(event.car_index, now.tick.at);
+        const bool is_pass = event.event_type == telemetry::BroadcastEventType::Overtake && news.driver2;
+        const Car* passed = is_pass ? find_passed(now.field, *news.driver2, event.car_index) : nullptr;
+        events_.push_front({now.tick.at, std::move(news), passed ? std::optional(passed->id) : std::nullopt});
     }
     if (!listed.empty()) listed_ = std::move(listed);
     for (const StoppedCars::Stop& stop : stops)  // Forza tells neither names nor pits
-        if (!stop.driver.empty()) events_.emplace_front(now.tick.at, stopped_car_race_event(stop));
+        if (!stop.driver.empty()) events_.push_front({now.tick.at, stopped_car_race_event(stop), {}});
     if (events_.size() > most_events) events_.resize(most_events);
 }
 
 // He was not beaten: he slowed down for the pits.
-void RaceEvents::forget_passes_of(const std::optional<std::string>& driver, Instant now) {
+void RaceEvents::forget_passes_of(std::int32_t car, Instant now) {
     constexpr std::chrono::seconds slows_for{3};
-    std::erase_if(events_, [&](const auto& each) {
-        const auto& [at, event] = each;
-        return event.event_type == "overtake" && driver && event.driver2 == driver && now - at <= slows_for;
-    });
+    std::erase_if(events_,
+                  [&](const Told& each) { return each.passed == car && now - each.at <= slows_for; });
 }
 
 std::optional<std::vector<RaceEvent>> RaceEvents::since(Instant from) const {
     std::vector<RaceEvent> events;
-    for (const auto& [at, event] : events_)
-        if (at >= from) events.push_back(event);
+    for (const Told& each : events_)
+        if (each.at >= from) events.push_back(each.event);
     return events.empty() ? std::nullopt : std::optional(std::move(events));
 }
 

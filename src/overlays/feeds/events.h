@@ -58,10 +58,16 @@ public:
 private:
     using Mark = std::tuple<telemetry::BroadcastEventType, std::int32_t, std::int32_t>;  // kind, time, car
 
-    void forget_passes_of(const std::optional<std::string>& driver, Instant now);
+    struct Told {
+        Instant at;
+        RaceEvent event;
+        std::optional<std::int32_t> passed;  // car
+    };
+
+    void forget_passes_of(std::int32_t car, Instant now);
 
     std::set<Mark> listed_;  // by the last frame that had any: the games' list rolls
-    std::deque<std::pair<Instant, RaceEvent>> events_;
+    std::deque<Told> events_;
     std::uint64_t count_ = 0;
 };
 

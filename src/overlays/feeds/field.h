@@ -31,6 +31,12 @@ struct Field {
                              const telemetry::SessionOpponents& standings, bool spectator,
                              const std::vector<Car>& finished);
 
+// Games tell only the name of who was passed. Of two who share it, he is the one next to the passer.
+[[nodiscard]] const Car* find_passed(const Field& field, std::string_view name, std::int32_t passer);
+
+// Two entries of one car, maybe under another id
+[[nodiscard]] bool is_same_car(const Car& a, const Car& b);
+
 // Him among those who are home, also if he has left and come back, or a team-mate has taken over his car.
 // Games give the id of who has left to the next who joins.
 [[nodiscard]] const Car* find_home(const std::vector<Car>& finished, const Car& car);

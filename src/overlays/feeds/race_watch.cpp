@@ -186,6 +186,30 @@ bool is_running(const telemetry::SessionContext& session) {
            == telemetry::session_phase::running;
 }
 
+void Retired::step(const Field& field, const telemetry::SessionContext& session, Instant now) {
+    namespace phases = telemetry::session_phase;
+    if (!session.is_race() || session.session_phase.value_or(phases::running) < phases::running) return;
+    for (const Car& car : field.cars) {
+        if (car.name.empty()) continue;  // the game tells only the driver's own place
+        const auto known = std::ranges::find_if(seen_, [&](const Seen& each) {
+            return each.car.id == car.id || is_same_car(each.car, car);  // a team-mate may have taken over
+        });
+        if (known == seen_.end())
+            seen_.push_back({car, now});
+        else
+            *known = {car, now};
+    }
+}
+
+std::vector<Car> Retired::cars(Instant now) const {
+    constexpr std::chrono::seconds may_come_back{10};
+    std::vector<Car> gone;
+    for (const Seen& each : seen_)
+        if (now - each.at >= may_come_back) gone.push_back(each.car);
+    std::ranges::stable_sort(gone, std::greater(), [](const Car& car) { return laps_driven(car); });
+    return gone;
+}
+
 std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telemetry::SessionContext& session,
                                                  Instant now) {
     const bool waits_for_finishers =

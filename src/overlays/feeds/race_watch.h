@@ -55,6 +55,21 @@ private:
     bool knows_winner_ = false;
 };
 
+// Most games stop listing who has given up.
+class Retired {
+public:
+    void step(const Field& field, const telemetry::SessionContext& session, Instant now);
+    // As they were last seen, the latest first
+    [[nodiscard]] std::vector<Car> cars(Instant now) const;
+
+private:
+    struct Seen {
+        Car car;
+        Instant at;
+    };
+    std::vector<Seen> seen_;
+};
+
 class StoppedCars {
 public:
     struct Stop {

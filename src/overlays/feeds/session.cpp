@@ -18,6 +18,32 @@ std::optional<float> elapsed_ms(const Moment& now) {
     return seconds ? std::optional(*seconds * 1000) : std::nullopt;
 }
 
+// By the clock: the race ends on the lap on which it runs out.
+std::optional<std::int32_t> laps_to_begin_by_time(const Car& leader,
+                                                  const telemetry::SessionContext& session) {
+    if (!session.time_remaining_ms) return std::nullopt;
+    const float left = *session.time_remaining_ms;
+    if (left <= 0) return session.laps_after_zero > 0 ? std::nullopt : std::optional(0);
+    const auto last = plausible(leader.last_lap_time_ms), best = plausible(leader.best_lap_time_ms);
+    if (!last && !best) return std::nullopt;
+    const auto lap = static_cast<float>(std::min(last.value_or(INT32_MAX), best.value_or(INT32_MAX)));
+    // He must not be told that it is the last one when he may just get round once more.
+    const float after_this_one = 1.02F * left + 1000 - (1 - leader.lap_distance) * lap;
+    return session.laps_after_zero
+           + (after_this_one < 0 ? 0 : 1 + static_cast<std::int32_t>(after_this_one / lap));
+}
+
+}
+
+std::optional<std::int32_t> laps_to_begin(const Field& field, const telemetry::SessionContext& session) {
+    const Car* leader = field.at(1);
+    namespace phases = telemetry::session_phase;
+    const bool is_to_begin = session.session_phase.value_or(phases::running) < phases::running;
+    if (!session.is_race() || is_to_begin || !leader || leader->has_finished == true) return std::nullopt;
+    const auto by_time = laps_to_begin_by_time(*leader, session);
+    const auto all = total_laps(session);
+    if (!all) return by_time;
+    return std::min(std::max(*all - leader->lap_number, 0), by_time.value_or(INT32_MAX));
 }
 
 std::optional<WeatherData> weather(const Moment& now) {
@@ -49,7 +75,9 @@ std::optional<RaceProgressData> race_progress(const Moment& now) {
                               session.time_remaining_ms,
                               leader ? leader->lap_number : now.frame.lap_number,
                               total_laps(session),
-                              {}};
+                              {},
+                              laps_to_begin(now.field, session),
+                              leader && leader->has_finished == true};
     if (progress.total_laps)
         progress.fraction =
             (static_cast<float>(progress.leader_lap) - 1 + (leader ? leader->lap_distance : 0))

@@ -33,11 +33,14 @@ struct RaceProgressData {
     std::int32_t leader_lap = 0;
     std::optional<std::int32_t> total_laps;
     std::optional<float> fraction;
+    std::optional<std::int32_t> laps_to_begin;
+    bool is_over = false;  // the winner is home
 };
 constexpr auto description(Of<RaceProgressData>) {
     using R = RaceProgressData;
     return record("RaceProgressData", field<&R::elapsed_ms>(), field<&R::remaining_ms>(),
-                  field<&R::leader_lap>(), field<&R::total_laps>(), field<&R::fraction>());
+                  field<&R::leader_lap>(), field<&R::total_laps>(), field<&R::fraction>(),
+                  field<&R::laps_to_begin>(), field<&R::is_over>());
 }
 
 struct FlagStatusData {
@@ -48,6 +51,11 @@ constexpr auto description(Of<FlagStatusData>) {
     using R = FlagStatusData;
     return record("FlagStatusData", field<&R::flag>(), field<&R::safety_car>(), field<&R::global_yellow>());
 }
+
+// That the leader of a race still has before him: 0 on his last one, which ends it for everybody. None: it is
+// not known, or there is no race.
+[[nodiscard]] std::optional<std::int32_t> laps_to_begin(const Field& field,
+                                                        const telemetry::SessionContext& session);
 
 [[nodiscard]] std::optional<WeatherData> weather(const Moment& now);
 [[nodiscard]] std::optional<EnduranceTimerData> endurance_timer(const Moment& now);

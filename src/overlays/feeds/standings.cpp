@@ -63,7 +63,7 @@ std::optional<std::string> standings_gap_text(const Field& field, const Car& car
 }
 
 std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& blue_flags,
-                                            const StoppedCars& stopped) {
+                                            const StoppedCars& stopped, const std::vector<Car>& retired) {
     if (now.field.cars.empty()) return std::nullopt;
     TimingTowerData tower{.track_name = now.frame.track,
                           .entries = {},
@@ -76,6 +76,15 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
         if (!entry.gap_ms && !tower.entries.empty()) entry.gap_ms = now.field.interval(car);
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);
+        tower.entries.push_back(std::move(entry));
+    }
+    for (const Car& car : retired) {
+        TimingTowerEntry entry = standings_row(now, car);
+        entry.position = tower.entries.back().position + 1;
+        entry.id = own_car_id - entry.position;  // no camera finds him
+        entry.delta_to_leader_ms = entry.laps_behind = entry.pit = entry.class_position = std::nullopt;
+        entry.focused = false;
+        entry.is_out = true;
         tower.entries.push_back(std::move(entry));
     }
     if (tower.entries.size() > most_rows) {

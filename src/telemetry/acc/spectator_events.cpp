@@ -91,9 +91,13 @@ void SpectatorEvents::update(const broadcasting::Client& client, std::int32_t se
     const auto add = [&](std::vector<BroadcastEvent> events) {
         std::ranges::move(events, std::back_inserter(found));
     };
-    if (is_race) add(overtakes(cars));
+    follow_finish(cars, !runs);
+    Cars racing = cars;
+    std::erase_if(racing, [&](const Car* car) { return home_.contains(car->car_index); });
+    constexpr std::int32_t start_takes = 30'000;  // ms, in which everybody is close to everybody
+    if (is_race) add(overtakes(racing));
     if (runs) add(pit_visits(cars));
-    if (is_race) add(battles(cars));
+    if (is_race && now_ >= start_takes) add(battles(std::move(racing)));
     recent_.add(std::move(found), now_);
 }
 
@@ -106,6 +110,21 @@ BroadcastEvent SpectatorEvents::event(Type type, const Car& car, std::string det
             .car_index = car.car_index,
             .driver_name = if_any(std::move(driver)),
             .detail = std::move(detail)};
+}
+
+// Once the time is up, the leader's next crossing ends his race, and everybody else's first one after that.
+void SpectatorEvents::follow_finish(const Cars& cars, bool time_is_up) {
+    if (!time_is_up) home_.clear();
+    const auto has_crossed = [&](const Car& car) {
+        const auto before = laps_.find(car.car_index);
+        return time_is_up && before != laps_.end() && car.laps > before->second;
+    };
+    for (const Car* car : cars)
+        if (car->position == 1 && has_crossed(*car)) home_.insert(car->car_index);
+    for (const Car* car : cars) {
+        if (!home_.empty() && has_crossed(*car)) home_.insert(car->car_index);
+        laps_[car->car_index] = car->laps;
+    }
 }
 
 std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {

@@ -3,6 +3,7 @@
 #include "telemetry/shared/recent_events.h"
 
 #include <map>
+#include <set>
 #include <vector>
 
 namespace telemetry::acc {
@@ -39,6 +40,7 @@ private:
         bool is_close = false;
     };
 
+    void follow_finish(const Cars& cars, bool time_is_up);
     std::vector<BroadcastEvent> overtakes(const Cars& cars);
     std::optional<BroadcastEvent> overtake(const Car& car, std::uint16_t from, const Cars& cars);
     [[nodiscard]] bool has_changed_sides(const Car& other, const Car& car, std::uint16_t from) const;
@@ -49,6 +51,8 @@ private:
     int overtake_frames_, battle_frames_;
     const broadcasting::Client* client_ = nullptr;  // of this update
     std::int32_t now_ = 0;
+    std::map<std::uint16_t, std::uint16_t> laps_;
+    std::set<std::uint16_t> home_;
     std::map<std::uint16_t, Place> places_;
     std::map<Pair, std::int32_t> last_overtakes_;
     std::map<std::uint16_t, PitState> pit_states_;

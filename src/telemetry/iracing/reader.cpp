@@ -76,6 +76,7 @@ private:
         std::int32_t last_tick = -1;
         StaleTimer stale_timer;
         RaceOrder order;
+        GapTracker passings;
         CarSpeeds speeds;
         SessionOpponents standings;
         std::optional<Instant> standings_made_at;
@@ -215,6 +216,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
 
     const Row row(memory_.variables, values);
     follow_session(row);
+    if (state_of(row) >= State::racing) follow_cars(row, memory_.passings);
     const SessionText* text = memory_.text ? &*memory_.text : nullptr;
     const SessionEntry* entry = text ? text->session(memory_.session.number) : nullptr;
     TelemetryData frame = car_frame(row, text, memory_.sectors, memory_.car);
@@ -252,6 +254,7 @@ void Reader::follow_session(const Row& row) {
     if (!is_another) ++session.restarts;
     memory_.car.begin_session();
     memory_.order = {};
+    memory_.passings.reset();
     memory_.speeds = {};
     memory_.standings_made_at.reset();  // the grid is read out from the first frame
 }
@@ -273,7 +276,8 @@ const SessionOpponents& Reader::standings_at(Instant now, const Row& row) {
     const std::int32_t lap = row.whole("Lap");
     const bool has_crossed = std::exchange(memory_.standings_lap, lap) != lap;
     if (!memory_.standings_made_at || has_crossed || now - *memory_.standings_made_at >= lifetime) {
-        memory_.standings = standings(row, memory_.text ? &*memory_.text : nullptr, memory_.order);
+        memory_.standings =
+            standings(row, memory_.text ? &*memory_.text : nullptr, memory_.order, memory_.passings);
         const auto track_length = memory_.text ? memory_.text->track_length() : std::nullopt;
         if (track_length) memory_.speeds.step(Cars(row), *track_length, row.wide_real("SessionTime"));
         for (OpponentData& car : memory_.standings.opponents)

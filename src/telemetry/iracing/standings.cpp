@@ -157,7 +157,8 @@ std::optional<float> gap(const Scene& scene, std::size_t behind, std::size_t ahe
     return seconds < longest ? std::optional(seconds) : std::nullopt;
 }
 
-void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder& order) {
+void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder& order,
+               const GapTracker& passings) {
     if (!scene.race || !scene.is_under_way) return;
     const auto at = [&](std::int32_t position) -> std::optional<std::size_t> {
         const auto car =
@@ -168,7 +169,14 @@ void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder&
     const auto own =
         scene.driver && standings.player_position > 0 ? std::optional(index_of(*scene.driver)) : std::nullopt;
     const auto leader = standings.player_position == 1 ? own : at(1);
+    const double now = scene.row.wide_real("SessionTime");
     const auto time_of = [&](std::size_t car) {
+        // Behind the flag all slow down: then the game's own time at the line is right, once it is there.
+        const bool is_told = order.has_finished(car) && scene.cars.laps_done[car] + 1 >= scene.cars.lap[car];
+        const auto measured = leader && *leader != car && !is_told ? passings.gap(
+                                  static_cast<std::uint16_t>(car), static_cast<std::uint16_t>(*leader), now)
+                                                                   : std::nullopt;
+        if (measured) return std::max(*measured, 0.0F);
         return order.has_old_time(scene.cars, car) ? 0 : behind_leader(scene, car, leader);
     };
     for (OpponentData& car : standings.opponents)
@@ -184,7 +192,17 @@ void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder&
 
 }
 
-SessionOpponents standings(const Row& row, const SessionText* text, RaceOrder& order) {
+void follow_cars(const Row& row, GapTracker& passings) {
+    const auto fractions = row.reals("CarIdxLapDistPct");
+    const auto laps = row.wholes("CarIdxLap"), surfaces = row.wholes("CarIdxTrackSurface");
+    const double now = row.wide_real("SessionTime");
+    for (std::uint16_t car = 0; car < most_cars; ++car)
+        if (surfaces[car] >= 0 && laps[car] >= 0)
+            passings.update(car, fractions[car], static_cast<std::uint16_t>(laps[car]), now);
+}
+
+SessionOpponents standings(const Row& row, const SessionText* text, RaceOrder& order,
+                           const GapTracker& passings) {
     const Scene scene(row, text);
     if (scene.race && scene.is_under_way) {
         std::vector<std::size_t> racers;
@@ -199,7 +217,7 @@ SessionOpponents standings(const Row& row, const SessionText* text, RaceOrder& o
     }
     standings.total_cars = static_cast<std::int32_t>(standings.opponents.size()) + (scene.driver ? 1 : 0);
     fill_player(standings, scene, order);
-    fill_gaps(standings, scene, order);
+    fill_gaps(standings, scene, order, passings);
     return standings;
 }
 

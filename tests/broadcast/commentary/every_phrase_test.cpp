@@ -70,11 +70,11 @@ std::vector<Case> every_job() {
         {"session_start_practice", at(0, SessionStart{}, SessionKind::practice)},
         {"starting_grid", plain(StartingGrid{{grid[0], grid[1]}})},
         {"starting_grid", plain(StartingGrid{grid})},
-        {"formation_lap", plain(FormationLap{})},
-        {"grid_walk", plain(GridWalk{"Ann", "7", 0, 12})},
+        {"formation_lap", plain(FormationLap{weather})},
+        {"grid_walk", plain(GridWalk{"Ann", "7", 0, 12, true})},
         {"race_start", plain(RaceStart{})},
-        {"race_start", plain(RaceStart{"Spa", all[0], {all[0]}, {}})},
-        {"race_start", plain(RaceStart{"Spa", all[0], {all[0], all[1]}, weather})},
+        {"race_start", plain(RaceStart{all[0], {all[0]}})},
+        {"race_start", plain(RaceStart{all[0], {all[0], all[1]}})},
         {"leader_on_camera", plain(LeaderOnCamera{"Ann", 0})},
         {"overtake_lead_pass", at(1500, Overtake{"Ann", "Bea", 0, 2, 1}, SessionKind::practice)},
         {"overtake_lead", at(1500, Overtake{"Ann", "Bea", 0, 5, 1}, SessionKind::practice)},
@@ -100,9 +100,10 @@ std::vector<Case> every_job() {
         {"penalty_sg", plain(Penalty{"Ann", 0, stop_go_20})},
         {"penalty_time", plain(Penalty{"Ann", 0, PenaltyCode::time})},
         {"penalty_dq", plain(Penalty{"Ann", 0, disqualified})},
-        {"pit_entry", plain(PitEntry{"Ann", 0, {}})},
+        {"pit_entry", plain(PitEntry{"Cat", 2, {}})},
+        {"pit_entry_lead", at(1000, PitEntry{"Ann", 0, {}})},
         {"pit_entry", at(500, PitEntry{"Ann", 0, {}}, SessionKind::qualifying)},
-        {"pit_entry_call_pos", at(500, PitEntry{"Ann", 0, {}})},
+        {"pit_entry_call_pos", at(500, PitEntry{"Cat", 2, {}})},
         {"pit_entry_penalty", at(500, PitEntry{"Ann", 0, stop_go_10})},
         {"pit_exit", plain(PitExit{"Ann", 0, {}})},
         {"pit_exit", at(500, PitExit{"Ann", 0, {}}, SessionKind::practice)},
@@ -110,6 +111,7 @@ std::vector<Case> every_job() {
         {"pit_exit_penalty", plain(PitExit{"Ann", 0, drive_through})},
         {"fastest_lap", plain(FastestLap{"Ann", {}, 0})},
         {"fastest_lap_time", plain(FastestLap{"Ann", "1:23.4", 0})},
+        {"last_lap", plain(LastLap{"Ann", 0})},
         {"finisher_win", plain(Finisher{"Ann", 0, 1})},
         {"finisher_podium", plain(Finisher{"Ann", 0, 3})},
         {"finisher_rest", plain(Finisher{"Ann", 0, 21})},
@@ -164,6 +166,7 @@ std::vector<Answer> every_answer_by_kind() {
         {"pit_exit_reply", 20, plain(PitExit{"Ann", 0, {}})},
         {"pit_exit_penalty_reply", 20, plain(PitExit{"Ann", 0, drive_through})},
         {"fastest_lap_reply", 20, plain(FastestLap{"Ann", {}, 0})},
+        {"last_lap_reply", 20, plain(LastLap{"Ann", 0})},
         {"finisher_win_reply", 20, plain(Finisher{"Ann", 0, 1})},
         {"finisher_podium_reply", 20, plain(Finisher{"Ann", 0, 3})},
         {"race_finish_reply", 20, plain(RaceFinish{.winner = ann})},
@@ -177,7 +180,10 @@ std::vector<Answer> every_answer_by_kind() {
 std::vector<Discussion> every_discussion() {
     const StandingsEntry ann{.name = "Ann", .race_position = 4},
         bea{.name = "Bea", .gap_ms = 1400, .race_position = 5};
-    std::vector<Discussion> all{{PositionsGained{bea, 8}}, {ClosingIn{bea, ann, 2000}}};
+    std::vector<Discussion> all{{PositionsGained{bea, 8}},
+                                {ClosingIn{bea, ann, 2000}},
+                                {ClosingIn{bea, ann, 1500}},
+                                {TopFiveRundown{.cars = {ann}, .leader_is_new = true}}};
     for (std::uint8_t topic = 0; topic < 9; ++topic) all.push_back({EvergreenTopic{topic}});
     return all;
 }
@@ -224,8 +230,9 @@ TEST_F(EveryPhrase, is_put_together_from_its_parts) {
               "Ann crosses the line to win it! The top step of the podium belongs to Ann.");
     EXPECT_EQ(line("race_finish", 1),
               "Ann wins the race! Bea finishes second and Cat third. Dan had the fastest lap.");
-    EXPECT_EQ(line("finishing_order", 1), "Fourth, Dan. Fifth, Eve. Sixth, Fay.");
-    EXPECT_EQ(line("finishing_order", 2), "Further back, Dan in fourth, Eve in fifth and Fay in sixth.");
+    EXPECT_EQ(line("finishing_order", 3), "The others in the top ten. Fourth, Dan. Fifth, Eve. Sixth, Fay.");
+    EXPECT_EQ(line("finishing_order", 2),
+              "Also in the top ten, Dan in fourth, Eve in fifth and Fay in sixth.");
     EXPECT_EQ(line("batched_overtakes", 1), "It's all kicking off out there! Bea is up to fifth.");
     EXPECT_EQ(line("batched_overtakes", 2), "Cars everywhere! The order is changing!");
     EXPECT_EQ(line("accident_pair_big", 1),
@@ -237,12 +244,12 @@ TEST_F(EveryPhrase, is_put_together_from_its_parts) {
 }
 
 TEST_F(EveryPhrase, of_a_look_at_the_grid_is_true_of_that_car) {
-    CommentaryJob look = plain(GridWalk{"Ann", "7", 0, 12});
+    CommentaryJob look = plain(GridWalk{"Ann", "7", 0, 12, true});
     const auto has = [&](const std::string& line) { return std::ranges::count(lines(look), line) == 1; };
     EXPECT_TRUE(has("Here we see Ann, waiting in twelfth."));
-    look.session_phase = telemetry::session_phase::formation_lap;
+    std::get<GridWalk>(look.what).stands = false;
     EXPECT_FALSE(has("Here we see Ann, waiting in twelfth."));
-    look = plain(GridWalk{"Ann", "7", 0, 1});
+    look = plain(GridWalk{"Ann", "7", 0, 1, true});
     EXPECT_FALSE(has("Down the grid to Ann, in first."));
 }
 
@@ -329,7 +336,9 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
     check(follow_up_lines(at(31'000, TrackCut{driver_of(2), 2}), race, names), "follow_up_position");
     check(follow_up_lines(at(31'000, FormationLap{}), race, names), "follow_up");
 
-    EXPECT_EQ(asked_for.size(), 135U);
+    check(rundown_lines(race, names), "rundown");
+
+    EXPECT_EQ(asked_for.size(), 143U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

@@ -316,6 +316,30 @@ TEST_F(Calls, the_fastest_lap_from_the_second_one_on) {
     EXPECT_EQ(count("fastest_lap"), 1);
 }
 
+TEST_F(Calls, the_last_lap_once_and_no_fastest_lap_at_the_flag) {
+    race.frame.session.total_race_laps = 5;
+    start_race();
+    run_until(200);
+    EXPECT_EQ(count("last_lap"), 0);
+    for (overlays::Car& each : race.frame.opponents.opponents) each.lap_number = 5;
+    run_until(260);
+    report(Type::BestSessionLap, 0, "1:40.000");
+    run_until(300);
+    EXPECT_EQ(count("last_lap"), 1);
+    EXPECT_EQ(count("fastest_lap"), 0);
+}
+
+TEST_F(Calls, a_new_leader_where_the_game_reports_none) {
+    report_like_acc(false);
+    set_order({0, 1, 2, 3});
+    start_race();
+    run_until(15);
+    EXPECT_TRUE(said.empty());
+    set_order({1, 0, 2, 3});
+    run_until(29);
+    EXPECT_TRUE(is_from("new_leader", lead_line(0))) << lead_line(0).text;
+}
+
 TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
     start_race();
     run_until(20);
@@ -352,9 +376,9 @@ TEST_F(Calls, are_not_lost_while_the_analyst_thinks) {
 
     models_line = fail("nothing comes to mind");
     at(130, [&] { report(Type::Penalty, 3); });
-    run_until(131);
+    run_until(145);
     EXPECT_EQ(model_asked.size(), 2U);
-    EXPECT_EQ(count("penalty"), 2) << "nothing was on air right before it";
+    EXPECT_EQ(count("penalty"), 2);
 }
 
 // It gives way to a crash, and on a busy machine needs seconds to stop.
@@ -372,7 +396,7 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     run_until(20);
     report(Type::Accident, 2);
     car(2).speed = car(3).speed = 0;
-    run_until(60);
+    run_until(55);
     EXPECT_THAT(called(), testing::ElementsAre("21.0 accident", "27.0 accident"));
     EXPECT_TRUE(is_from("accident_stopped", lead_line(1))) << lead_line(1).text;
     EXPECT_TRUE(log.has("[COMMENTARY] stop for car 2 skipped, its accident was just called"));

@@ -35,10 +35,11 @@ TEST_F(SecondVoice, answers_each_call_and_leaves_the_lead_every_third_last_word)
     start_race();
     penalties_every_20_s(6);
     const std::vector<std::string> expected{"lead analyst", "lead analyst", "lead analyst lead",
-                                            "lead analyst", "lead analyst", "lead analyst lead"};
+                                            "lead analyst", "lead analyst", "lead analyst"};
     EXPECT_EQ(exchanges(), expected);
     EXPECT_TRUE(is_from("penalty_reply", said[1]));
-    EXPECT_TRUE(is_from("follow_up", said[6])) << said[6].text;  // nobody has looked at the field since
+    // Nobody has looked at the field since: he can only agree, and does that every few minutes.
+    EXPECT_TRUE(is_from("follow_up", said[6])) << said[6].text;
 }
 
 TEST_F(SecondVoice, last_word_is_a_fact_when_the_lines_took_their_time) {
@@ -64,11 +65,11 @@ TEST_F(SecondVoice, fills_a_quiet_race) {
         return std::ranges::equal(found, expected, [](double a, double b) { return a >= b && a < b + 0.2; });
     };
     EXPECT_TRUE(came_at(model_asked, {30, 120, 210}));
-    std::vector<double> topics;
+    std::vector<double> topics, orders;
     for (const Line& line : said)
-        if (line.speaker == Speaker::lead) topics.push_back(line.at);
+        if (line.speaker == Speaker::lead) (is_from("rundown", line) ? orders : topics).push_back(line.at);
     EXPECT_TRUE(came_at(topics, {75, 165, 255}));
-    EXPECT_EQ(said.size(), 6U);
+    EXPECT_TRUE(came_at(orders, {30, 120, 210})) << "the model has no sentence";
 }
 
 // The fifth is 2.0 s behind the fourth, then 1.4, and gets past a while later.

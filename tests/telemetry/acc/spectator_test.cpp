@@ -29,7 +29,7 @@ struct AccEvents : testing::Test {
     std::unique_ptr<acc::broadcasting::Client> client = *acc::broadcasting::Client::open(game.port(), clock);
     acc::SpectatorEvents events{1000.0F / 33};
     std::int32_t now = 60'000;
-    int session_type = 10;
+    int session_type = 10, session_phase = 5;
 
     AccEvents() {
         EXPECT_TRUE(client->enrol(""));
@@ -42,7 +42,11 @@ struct AccEvents : testing::Test {
 
     void show(const std::map<int, Racer>& racers) {
         ByteWriter session;
-        session.byte(2).number(std::uint16_t{0}).number(std::uint16_t{0}).byte(session_type).byte(5);
+        session.byte(2)
+            .number(std::uint16_t{0})
+            .number(std::uint16_t{0})
+            .byte(session_type)
+            .byte(session_phase);
         session.number(static_cast<float>(now))
             .number(1e6F)
             .number(std::int32_t{0})
@@ -139,6 +143,9 @@ TEST_F(AccEvents, a_battle_begins_close_and_may_widen) {
         for (int frame = 0; frame < frames; ++frame) show({{1, {1, 0.5F + distance}}, {2, {2, 0.5F}}});
         return found().size();
     };
+    now = 10'000;
+    EXPECT_EQ(apart(0.001F, 100), 0U) << "behind the start everybody is close";
+    now = 60'000;
     EXPECT_EQ(apart(0.006F, 100), 0U);
     EXPECT_EQ(apart(0.004F, 90), 0U);
     EXPECT_EQ(apart(0.004F, 1), 1U);
@@ -148,8 +155,24 @@ TEST_F(AccEvents, a_battle_begins_close_and_may_widen) {
     EXPECT_EQ(apart(0.007F, 20), 2U);
     now = 0;  // a restart
     show({});
-    ASSERT_EQ(found().size(), 1U);
-    EXPECT_EQ(found()[0].time_ms, 33);
+    EXPECT_TRUE(found().empty());
+}
+
+TEST_F(AccEvents, nobody_fights_who_is_home) {
+    const auto drive = [&](int laps_of_leader, int laps_of_others) {
+        for (int frame = 0; frame < 120; ++frame)
+            show({{1, {.position = 1, .laps = laps_of_leader}},
+                  {2, {.position = 2, .lap_fraction = 0.3F, .laps = laps_of_others}},
+                  {3, {.position = 3, .lap_fraction = 0.3F, .laps = laps_of_others}}});
+        return found().size();
+    };
+    now = 100'000;
+    session_phase = 6;  // the time is up
+    EXPECT_EQ(drive(4, 4), 1U);
+    now += 40'000;
+    EXPECT_EQ(drive(5, 4), 2U) << "the leader is home, and they have still to come";
+    now += 40'000;
+    EXPECT_EQ(drive(5, 5), 2U);
 }
 
 TEST(AccSpectator, follows_the_camera_and_steers_it) {

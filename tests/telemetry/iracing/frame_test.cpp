@@ -21,6 +21,7 @@ struct IracingFrame : testing::Test {
     simulator::IracingRow values;
     CarMemory memory;
     RaceOrder order;
+    GapTracker passings;
 
     IracingFrame() { values.set("IsOnTrack", true); }
     TelemetryData frame() { return car_frame(values.row(), nullptr, {}, memory); }
@@ -295,7 +296,7 @@ TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
     values.set("CamCarIdx", 1);
     values.set("SessionNum", 0);
     values.set("CarIdxPosition", PerCar<std::int32_t>{6});
-    const SessionOpponents found = standings(values.row(), &text, order);
+    const SessionOpponents found = standings(values.row(), &text, order, passings);
     ASSERT_EQ(found.opponents.size(), 1U);
     const OpponentData& other = found.opponents[0];
     EXPECT_EQ(other.race_position, 7);
@@ -305,7 +306,7 @@ TEST_F(IracingFrame, takes_from_the_results_what_is_not_live) {
     EXPECT_EQ(found.focused_car_id, other.id);
     EXPECT_EQ(found.player_position, 6);
     EXPECT_TRUE(found.total_cars.is(2));
-    EXPECT_EQ(standings(values.row(), nullptr, order).player_position, 0);
+    EXPECT_EQ(standings(values.row(), nullptr, order, passings).player_position, 0);
 }
 
 // A race of five on a track of 5 km; the last car is a lap behind, and of another class.
@@ -338,7 +339,7 @@ struct IracingRace : IracingFrame {
         values.set("CarIdxLapDistPct", fractions);
         values.set("CarIdxPosition", places);
         values.set("CarIdxF2Time", behind_leader);
-        return standings(values.row(), &text, order);
+        return standings(values.row(), &text, order, passings);
     }
 };
 
@@ -363,6 +364,17 @@ TEST_F(IracingRace, sees_a_pass_where_it_happens) {
 TEST_F(IracingRace, has_no_time_for_who_was_ahead_at_the_last_crossing) {
     behind_leader[1] = 99;  // of a lap of 100 s, and half a lap behind by now
     EXPECT_EQ(look(4).opponents[1].delta_to_leader_ms.value_or(0), 0);
+}
+
+TEST_F(IracingRace, measures_gaps_between_two_crossings_of_the_line) {
+    for (int step = 0; step < 100; ++step) {  // 0.2 s each, a lap of 100 s
+        const float driven = 0.002F * static_cast<float>(step);
+        fractions = {0.4F + driven, 0.3F + driven, 0.1F, 0.1F, 0.1F};
+        look(4);
+        follow_cars(values.row(), passings);
+    }
+    EXPECT_NEAR(look(4).opponents[1].delta_to_leader_ms.value_or(0), 10'000, 200)
+        << "and not the 40 s of the last crossing";
 }
 
 TEST_F(IracingRace, keeps_the_place_of_the_last_crossing_until_the_game_knows_it) {

@@ -1466,6 +1466,8 @@ export interface RaceProgressData {
   leader_lap: number;
   total_laps: number | null;
   fraction: number | null;
+  laps_to_begin: number | null;
+  is_over: boolean;
 }
 export interface RadarCar {
   id: number;
@@ -2007,6 +2009,7 @@ export interface TimingTowerEntry {
   stopped: boolean;
   focused: boolean;
   blue_flag: boolean;
+  is_out: boolean;
 }
 export interface TireData {
   core_temp: [number, number, number, number];

@@ -7,7 +7,7 @@ const cars = names.map((name, id) => ({
   car_class: id % 4 === 3 ? "GT4" : "GT3", class_position: null, tyre: "dry", last_lap: "2:18.443", best_lap: "2:17.902",
   last_lap_ms: 138_443 - id * 310, best_lap_ms: 137_902 + id * 180, delta_to_leader_ms: id * 1840, laps_behind: 0, gap_ms: 600 + ((id * 730) % 2400),
   gap_to_player: (4 - id) * 1.84, pit: Number(id === 8), in_pit: id === 8, lap_distance: 0.9 - id * 0.07, stopped: id === 11, focused: id === 4,
-  blue_flag: id === 10, gap: id ? `+${(id * 1.84).toFixed(3)}` : null, lap: 14, lane_ms: 52_000 + ((id * 4300) % 15_000),
+  blue_flag: id === 10, is_out: false, gap: id ? `+${(id * 1.84).toFixed(3)}` : null, lap: 14, lane_ms: 52_000 + ((id * 4300) % 15_000),
 }));
 const wave = (shape: (turn: number) => number) => Array.from({ length: 150 }, (_, sample) => shape(sample / 16));
 const pedal = (value: number) => Math.min(Math.max(value, 0), 1);
@@ -83,7 +83,7 @@ export const samplesIn = (find: (key: string) => string | undefined): Feeds => (
   focus_driver: cars[4]!,
   battle_box: { focused_driver: cars[4]!, ahead: { ...cars[3]!, gap: 0.8, gap_trend: "closing" }, behind: { ...cars[5]!, gap: 2.4, gap_trend: "extending" } },
   driver_comparison: { front: cars[1]!, back: cars[2]!, gap_ms: 642, gain_ms: 310 },
-  race_progress: { elapsed_ms: 2_470_000, remaining_ms: 1_130_000, leader_lap: 18, total_laps: null, fraction: 0.69 },
+  race_progress: { elapsed_ms: 2_470_000, remaining_ms: 1_130_000, leader_lap: 18, total_laps: null, fraction: 0.69, laps_to_begin: 8, is_over: false },
   live_telemetry: { speed: 212, rpms: 6100, throttle: 0.9, brake: 0, gear: 5 },
   broadcast_marquee: { entries: cars, session_type: 10, ad_text: "", scroll_speed: "medium", show_ad: false },
   pit_tracker: { recent: cars.slice(6, 10), predicted: cars.slice(0, 3), window_open: true, window_left_ms: 412_000 },

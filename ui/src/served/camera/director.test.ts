@@ -51,12 +51,12 @@ const finish = (sessionType: number, homes = [130, 135, 150, 160, 170], standing
   return { race: raceOf(feeds as never), cars: entries };
 };
 
-test("the first three come home in the picture, and no replay runs meanwhile", () => {
+test("the first three come home in the picture, and no replay runs until all are home", () => {
   const happenings = [event("Overtake", 75, 4), event("Battle", 124, 4), event("Accident", 145, 3)];
   const cuts = broadcast(happenings, [70, 165], 0, finish(10));
   const shownAt = (time: number) => cuts.filter(([second]) => second <= time).at(-1)![1];
   expect([121, 129, 141, 149].map(shownAt)).toEqual([0, 0, 2, 2].map((follow) => ({ follow })));
-  expect(cuts.filter(([, cut]) => "replay" in cut).map(([second]) => second)).toEqual([157]);
+  expect(replays(happenings, [70, 180], 0, finish(10)).map(([second]) => second)).toEqual([172]);
   expect(broadcast(happenings, [70, 165], 0, finish(4))).not.toContainEqual([121, { follow: 0 }]); // in qualifying
 });
 
@@ -64,6 +64,24 @@ test("a third who is a lap down comes home in the picture before the second, and
   const cuts = broadcast([], [95, 224], 0, finish(10, [130, 225, 210], -1));
   const shownAt = (time: number) => cuts.filter(([second]) => second <= time).at(-1)![1];
   expect([109, 129, 209, 224].map(shownAt)).toEqual([0, 0, 2, 1].map((follow) => ({ follow })));
+});
+
+// Twenty cars that start at 100 s. They drive 2 s apart, but the sixth is on the tail of the fifth.
+const start = (now: number) => {
+  const entries = Array.from({ length: 20 }, (_, id) =>
+    ({ id, position: id + 1, pit: 0, stopped: false, lap_distance: 0.5, gap_ms: id === 5 ? 200 : id ? 2000 : null }) as TimingTowerEntry);
+  return { race: raceOf({ timing_tower: { session_type: 10, session_phase: now < 100 ? 3 : 5 } } as never), cars: entries };
+};
+
+test("the front rows are shown before the start, then the leader, then who fights", () => {
+  const shown = broadcast([], [0, 300], 0, start).map(([second, cut]) => [second, "follow" in cut ? cut.follow : -1] as const);
+  expect(shown.filter(([second]) => second < 100).map(([, car]) => car)).toEqual([0, 1, 2, 3, 4, 5, 0]);
+  const inRace = shown.filter(([second]) => second >= 100);
+  expect(inRace.slice(0, 2)).toEqual([[100, 0], [115, 5]]);
+  const timesOf = (car: number) => inRace.filter(([, each]) => each === car).length;
+  expect(timesOf(5)).toBeGreaterThan(2);
+  expect(timesOf(0)).toBeGreaterThan(2);
+  expect(Math.max(...inRace.map(([, car]) => car))).toBeLessThan(10);
 });
 
 test("behind a replay that was started by hand it goes on", () => {

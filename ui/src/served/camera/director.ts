@@ -8,9 +8,11 @@ export interface DirectorState {
   lastImportantAt: number;
   lastReplayAt: number;
   worthAReplay: BroadcastEvent[]; // newest first
+  wasOnGrid: boolean;
+  shownAt: ReadonlyMap<number, number>; // by car
 }
 export interface Field {
-  race?: { isOver: boolean; msLeft: number }; // over: its time is up, and the leader on his last lap
+  race?: { isToBegin: boolean; isOver: boolean; msLeft: number }; // over: its time is up, and the leader on his last lap
   cars: TimingTowerEntry[];
   camera: Pick<CameraStateData, "is_replay_playing" | "replay_window">;
 }
@@ -23,11 +25,16 @@ const ms = {
   betweenReplays: 60_000,
   replayBefore: 11_000,
   replayAfter: 4000,
+  forgets: 45_000, // who was shown is worth a look again
+  noFight: 1500, // from one car to the next
 };
+const [frontRows, frontOfField] = [6, 10]; // cars
 
 export function raceOf({ timing_tower: tower, race_progress: progress }: Feeds): Field["race"] {
-  const [race, over] = [10, 6];
-  if (tower?.session_type === race) return { isOver: tower.session_phase === over, msLeft: progress?.remaining_ms ?? Infinity };
+  const [race, running, over] = [10, 5, 6];
+  if (tower?.session_type !== race) return;
+  const phase = tower.session_phase ?? running;
+  return { isToBegin: phase < running, isOver: phase === over, msLeft: progress?.remaining_ms ?? Infinity };
 }
 
 // What happened before it was switched on is not its business.
@@ -37,6 +44,8 @@ export const startDirector = (events: BroadcastEvent[], now: number): DirectorSt
   lastImportantAt: now,
   lastReplayAt: -Infinity,
   worthAReplay: [],
+  wasOnGrid: false,
+  shownAt: new Map(),
 });
 
 // A replay that somebody has started by hand is a shot like any other.
@@ -50,8 +59,8 @@ export const duringReplay = (state: DirectorState, { car_index }: BroadcastEvent
 const priority = (event: BroadcastEvent) => kinds[event.event_type]?.priority;
 const isReplayable = ({ event_type }: BroadcastEvent) => event_type === "Accident" || event_type === "Overtake";
 
-// The automatic director: the podium at the flag, incidents at once, fights when the shot has had its time, replays when
-// it is quiet, and otherwise down the field. `events` are newest first.
+// The automatic director: the leader at the start, the podium at the flag, incidents at once, what happens in fights when
+// the shot has had its time, replays when it is quiet, and otherwise who is worth a look. `events` are newest first.
 export function direct(before: DirectorState, { race, cars, camera }: Field, events: BroadcastEvent[], now: number): [DirectorState, Cut?] {
   const news = events.filter((event) => !before.seen.has(markOf(event)) && cars.some(({ id }) => id === event.car_index));
   const state: DirectorState = {
@@ -59,9 +68,13 @@ export function direct(before: DirectorState, { race, cars, camera }: Field, eve
     seen: new Set(events.map(markOf)),
     lastImportantAt: news.some((event) => priority(event) === "high" || isReplayable(event)) ? now : before.lastImportantAt,
     worthAReplay: [...news.filter(isReplayable), ...before.worthAReplay].slice(0, 10),
+    wasOnGrid: race?.isToBegin ?? false,
   };
   if (camera.is_replay_playing) return [state];
-  const follow = (car: number, urgent = false): [DirectorState, Cut] => [{ ...state, shot: { car, since: now, urgent } }, { follow: car }];
+  const follow = (car: number, urgent = false): [DirectorState, Cut] =>
+    [{ ...state, shot: { car, since: now, urgent }, shownAt: new Map(state.shownAt).set(car, now) }, { follow: car }];
+  const leader = cars.find(({ position }) => position === 1);
+  if (before.wasOnGrid && race && !race.isToBegin && leader) return follow(leader.id);
   const podium = stillOutOfPodium(cars);
   const finisher = race?.isOver ? nextFinisher(podium) : undefined;
   if (finisher) return state.shot.car === finisher.id ? [state] : follow(finisher.id, true);
@@ -70,17 +83,19 @@ export function direct(before: DirectorState, { race, cars, camera }: Field, eve
   const incident = news.find((event) => priority(event) === "high");
   if (incident && (hadItsTime || !state.shot.urgent)) return follow(incident.car_index, true);
   if (!hadItsTime) return [state];
-  const fight = news.find((event) => priority(event) === "medium");
-  if (fight) return follow(fight.car_index);
+  const placeOf = (car?: number) => cars.find(({ id }) => id === car)?.position ?? 0;
+  const [fight] = news.filter((event) => priority(event) === "medium").sort((a, b) => placeOf(a.car_index) - placeOf(b.car_index));
+  if (fight && placeOf(fight.car_index) <= Math.max(placeOf(state.shot.car), frontOfField)) return follow(fight.car_index);
 
-  const mayMissFlag = race && (race.isOver ? podium.length > 0 : race.msLeft < ms.replayBefore + ms.replayAfter);
+  const mayMissFlag = race && (race.isOver ? cars.some(isRacing) : race.msLeft < ms.replayBefore + ms.replayAfter);
   const shown = mayMissFlag ? undefined : replayDue(state, camera, now);
   if (shown) {
     const replay = replayOf(shown, shown.time_ms - ms.replayBefore, ms.replayBefore + ms.replayAfter);
     return [duringReplay(state, shown, now), { replay }];
   }
-  const next = now - state.shot.since >= ms.idleShot ? nextOnTrack(cars, state.shot.car) : undefined;
-  return next ? follow(next.id) : [state];
+  if (now - state.shot.since < ms.idleShot) return [state];
+  const next = race && !race.isToBegin ? worthALook(cars, state, now) : nextOnTrack(race ? cars.slice(0, frontRows) : cars, state.shot.car);
+  return next && next.id !== state.shot.car ? follow(next.id) : [state];
 }
 
 function replayDue(state: DirectorState, { replay_window: buffer }: Field["camera"], now: number) {
@@ -90,12 +105,29 @@ function replayDue(state: DirectorState, { replay_window: buffer }: Field["camer
 }
 
 // Who is home is neither on the track nor in the pits. Nobody waits for one who stands or has pitted.
-const stillOutOfPodium = (cars: TimingTowerEntry[]) => cars.filter(({ id, position, pit, stopped }) => id >= 0 && position <= 3 && pit === 0 && !stopped);
+const isRacing = ({ id, pit, stopped }: TimingTowerEntry) => id >= 0 && pit === 0 && !stopped;
+const stillOutOfPodium = (cars: TimingTowerEntry[]) => cars.filter((car) => car.position <= 3 && isRacing(car));
 
 // On his last tenth. Until the winner is home, nobody else finishes; then a third who is laps down may come before the second.
 function nextFinisher(podium: TimingTowerEntry[]) {
   const candidates = podium[0]?.position === 1 ? podium.slice(0, 1) : podium;
   return candidates.find(({ lap_distance }) => lap_distance > 0.9);
+}
+
+// Of a race when nothing happens: who is close to the car ahead, near the front before all others, and now and then the
+// leader. Behind the flag he is the winner. Less is better, in ms.
+function worthALook(cars: TimingTowerEntry[], { shot, shownAt }: DirectorState, now: number) {
+  const isHome = ({ id, pit }: TimingTowerEntry) => id >= 0 && pit == null;
+  const price = (car: TimingTowerEntry) => {
+    const ahead = cars.find(({ position }) => position === car.position - 1);
+    const gap = ahead && isRacing(ahead) ? Math.min(car.gap_ms ?? ms.noFight, ms.noFight) : ms.noFight;
+    const unseenFor = car.id === shot.car ? 0 : now - (shownAt.get(car.id) ?? -Infinity);
+    const boredom = Math.max(ms.forgets - unseenFor, 0) / 30;
+    return gap + 100 * car.position + boredom - (car.position === 1 ? 1000 : 0);
+  };
+  const racing = cars.filter((car) => isRacing(car) || (car.position === 1 && isHome(car)));
+  const all = cars.some(isRacing) ? racing : cars.filter(isHome);
+  return all.map((car) => [price(car), car] as const).sort(([a], [b]) => a - b)[0]?.[1];
 }
 
 // Below 0: he has left.
