@@ -69,8 +69,9 @@ private:
     }
 
     std::optional<Phrase> comeback(const Overtake& pass) const {
+        constexpr int worth_telling = 3;  // places
         for (const auto& [field, car] : car_history(looks, pass.car, pass.driver))
-            if (since(field->at, job.event_time) >= 30'000 && car->race_position > pass.from)
+            if (since(field->at, job.event_time) >= 30'000 && car->race_position >= pass.to + worth_telling)
                 return phrase("comeback_reply", {{"car", standings_driver_reference(*car, naming)},
                                                  {"position", english_ordinal_words(car->race_position)},
                                                  {"places", place_count_words(static_cast<std::uint16_t>(
