@@ -64,6 +64,14 @@ CREATE TABLE IF NOT EXISTS setup_snapshots (
     median_lap_time REAL,
     lap_spread REAL,
     zero_quads_recorded INTEGER,
+    is_ignored INTEGER NOT NULL DEFAULT 0,
+    slide_laps INTEGER NOT NULL DEFAULT 0,  -- on which the next six were counted
+    understeers INTEGER NOT NULL DEFAULT 0,
+    slow_understeers INTEGER NOT NULL DEFAULT 0,
+    fast_understeers INTEGER NOT NULL DEFAULT 0,
+    oversteers INTEGER NOT NULL DEFAULT 0,
+    slow_oversteers INTEGER NOT NULL DEFAULT 0,
+    fast_oversteers INTEGER NOT NULL DEFAULT 0,
     UNIQUE (car, track, session_id, setup_hash, is_proposal)
 );
 )sql";
@@ -76,18 +84,19 @@ using MaybeText = std::optional<std::string>;
 // The part of a snapshot that lies in columns as it is
 struct PlainValues : S {};
 constexpr auto description(Of<PlainValues>) {
-    return record(
-        "PlainValues", field<&S::id>(), field<&S::car>(), field<&S::track>(), field<&S::session_id>(),
-        field<&S::session_type>(), field<&S::weather>(), field<&S::created_at>(), field<&S::setup_hash>(),
-        field<&S::is_proposal>(), field<&S::rear_wing>(), field<&S::splitter>(), field<&S::arb_front>(),
-        field<&S::arb_rear>(), field<&S::brake_duct_front>(), field<&S::brake_duct_rear>(),
-        field<&S::diff_preload>(), field<&S::tc1>(), field<&S::tc2>(), field<&S::abs>(), field<&S::ecu_map>(),
-        field<&S::brake_bias>(), field<&S::fuel_load>(), field<&S::applied_fingerprint>());
+    return record("PlainValues", field<&S::id>(), field<&S::car>(), field<&S::track>(),
+                  field<&S::session_id>(), field<&S::session_type>(), field<&S::weather>(),
+                  field<&S::created_at>(), field<&S::setup_hash>(), field<&S::is_proposal>(),
+                  field<&S::rear_wing>(), field<&S::splitter>(), field<&S::arb_front>(),
+                  field<&S::arb_rear>(), field<&S::brake_duct_front>(), field<&S::brake_duct_rear>(),
+                  field<&S::diff_preload>(), field<&S::tc1>(), field<&S::tc2>(), field<&S::abs>(),
+                  field<&S::ecu_map>(), field<&S::brake_bias>(), field<&S::fuel_load>(),
+                  field<&S::applied_fingerprint>(), field<&S::is_ignored>());
 }
 constexpr std::string_view plain_columns = R"sql(
     id, car, track, session_id, session_type, weather, created_at, setup_hash, is_proposal, rear_wing, splitter,
     arb_front, arb_rear, brake_duct_front, brake_duct_rear, diff_preload, tc1, tc2, abs, ecu_map, brake_bias,
-    fuel_load, applied_fingerprint)sql";
+    fuel_load, applied_fingerprint, is_ignored)sql";
 
 constexpr std::array quads{&S::camber,          &S::toe,          &S::wheel_rate,   &S::ride_height,
                            &S::bump_slow,       &S::rebound_slow, &S::rebound_fast, &S::bump_stop_rate,
@@ -130,31 +139,47 @@ Result<> insert_setup_snapshot(Database& db, const SetupSnapshotRecord& snapshot
     return db.run({"INSERT INTO setup_snapshots (", plain_columns, ",", quad_columns, R"sql(,
             tire_pressures, zero_quads_recorded)
         VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8, ?9, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21, ?22,
-            ?23, ?24, ?25, ?26, ?27, ?28, ?29, ?30, ?31, ?32, ?33, ?34, 1)
+            ?23, ?24, ?25, ?26, ?27, ?28, ?29, ?30, ?31, ?32, ?33, ?34, ?35, 1)
         ON CONFLICT(car, track, session_id, setup_hash, is_proposal) DO UPDATE SET
             (created_at, rear_wing, splitter, arb_front, arb_rear, brake_duct_front, brake_duct_rear, diff_preload,
-             tc1, tc2, abs, ecu_map, brake_bias, fuel_load, applied_fingerprint,)sql",
+             tc1, tc2, abs, ecu_map, brake_bias, fuel_load, applied_fingerprint, is_ignored,)sql",
                    quad_columns, R"sql(,
              tire_pressures, zero_quads_recorded)
             = (?7, ?10, ?11, ?12, ?13, ?14, ?15, ?16, ?17, ?18, ?19, ?20, ?21, ?22, ?23, ?24, ?25, ?26, ?27, ?28,
-               ?29, ?30, ?31, ?32, ?33, ?34, 1))sql"},
+               ?29, ?30, ?31, ?32, ?33, ?34, ?35, 1),
+            (slide_laps, understeers, slow_understeers, fast_understeers, oversteers, slow_oversteers,
+             fast_oversteers)
+            = (0, 0, 0, 0, 0, 0, 0))sql"},
                   plain, texts, quad_text(snapshot.tire_pressures));
+}
+
+Result<> add_slides(Database& db, std::int64_t session_id, std::int64_t created_at, const Slides& slides) {
+    return db.run(R"sql(
+        UPDATE setup_snapshots SET slide_laps = slide_laps + ?3, understeers = understeers + ?4,
+            slow_understeers = slow_understeers + ?5, fast_understeers = fast_understeers + ?6,
+            oversteers = oversteers + ?7, slow_oversteers = slow_oversteers + ?8,
+            fast_oversteers = fast_oversteers + ?9
+        WHERE session_id = ?1 AND created_at = ?2)sql",
+                  std::to_string(session_id), created_at, slides);
 }
 
 Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
                                                              const TrackName& track) {
     using Time = std::optional<double>;
-    auto rows = TRY((db.rows<PlainValues, QuadTexts, bool, Time, Time, Time, std::int32_t>(
+    auto rows = TRY((db.rows<PlainValues, QuadTexts, Slides, bool, Time, Time, Time, std::int32_t>(
         {"SELECT", plain_columns, ",", quad_columns,
-         ", IFNULL(zero_quads_recorded, 0), avg_lap_time, median_lap_time, lap_spread, total_laps",
+         ", slide_laps, understeers, slow_understeers, fast_understeers, oversteers, slow_oversteers, "
+         "fast_oversteers, "
+         "IFNULL(zero_quads_recorded, 0), avg_lap_time, median_lap_time, lap_spread, total_laps",
          "FROM setup_snapshots WHERE car = ?1 AND track = ?2 ORDER BY created_at DESC, id DESC"},
         car.text, track.folded())));
     std::vector<SetupSnapshotRecord> snapshots;
-    for (auto& [plain, texts, zeros_are_values, average, middle, spread, laps] : rows) {
+    for (auto& [plain, texts, slides, zeros_are_values, average, middle, spread, laps] : rows) {
         S& snapshot = snapshots.emplace_back(std::move(plain));
         for (std::size_t i = 0; i < quads.size(); ++i)
             if (const auto quad = quad_from(texts[i]); zeros_are_values || quad != Quad{})
                 snapshot.*quads[i] = quad;
+        snapshot.slides = slides;
         snapshot.avg_lap_time = average;
         snapshot.median_lap_time = middle;
         snapshot.lap_spread = spread;

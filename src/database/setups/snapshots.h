@@ -7,6 +7,15 @@ extern const Sql snapshots_tables;
 
 using Quad = std::array<std::int32_t, 4>;  // FL, FR, RL, RR
 
+// On clean laps: in all corners, in slow ones and in fast ones
+struct Slides {
+    std::uint32_t laps = 0;
+    std::array<std::uint32_t, 3> understeer{}, oversteer{};
+};
+constexpr auto description(Of<Slides>) {
+    return record("Slides", field<&Slides::laps>(), field<&Slides::understeer>(), field<&Slides::oversteer>());
+}
+
 // A setup as it was driven in a session, or as it was proposed. The values are the game's clicks.
 struct SetupSnapshotRecord {
     std::optional<std::int64_t> id;
@@ -18,6 +27,7 @@ struct SetupSnapshotRecord {
     std::int64_t created_at = 0;
     std::string setup_hash;  // which variant
     bool is_proposal = false;
+    bool is_ignored = false;  // the driver was seen on another setup
     std::int32_t rear_wing = 0, splitter = 0;
     std::int32_t arb_front = 0, arb_rear = 0;
     std::int32_t brake_duct_front = 0, brake_duct_rear = 0;
@@ -30,6 +40,7 @@ struct SetupSnapshotRecord {
     // Only read: finalize_snapshot_pace writes them. Seconds
     std::optional<double> avg_lap_time, median_lap_time, lap_spread;
     std::int32_t total_laps = 0;
+    Slides slides;  // only read: add_slides writes them
 
     // None: the snapshot is older than its column.
     std::optional<Quad> camber, toe, wheel_rate, ride_height;
@@ -39,6 +50,8 @@ struct SetupSnapshotRecord {
 
 // One of the same session, variant and kind takes the new values and keeps its pace. Begins no transaction.
 Result<> insert_setup_snapshot(Database& db, const SetupSnapshotRecord& snapshot);
+// More laps on the setup that was written at that time
+Result<> add_slides(Database& db, std::int64_t session_id, std::int64_t created_at, const Slides& slides);
 // The newest first.
 Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
                                                              const TrackName& track);

@@ -58,6 +58,11 @@ std::optional<PerWheel<float>> average_brake_temps(database::Database& db, const
     return rows.empty() ? std::nullopt : std::optional(merge_setup_history(rows).avg_brake_temp);
 }
 
+bool is_balanced_as(const SetupSnapshot& snapshot, const SetupValues& values) {
+    return snapshot.arb_front == values.front_arb && snapshot.arb_rear == values.rear_arb
+           && snapshot.rear_wing == values.rear_wing;
+}
+
 template <class T>
 Result<std::optional<T>> present(Result<T> read) {
     return std::optional(TRY(std::move(read)));
@@ -82,6 +87,7 @@ void CarRecords::read_snapshots(const std::optional<SetupSnapshot>& unrecorded) 
     snapshots_ = or_nothing(database::get_setup_snapshots(db_, car_, track_), seat_,
                             "[SETUP] CVX-3984: snapshot read failed for {}/{}: {}");
     if (unrecorded) snapshots_.insert(snapshots_.begin(), *unrecorded);
+    for (SetupSnapshot& snapshot : snapshots_) snapshot.is_proposal |= snapshot.is_ignored;
     taken_back_ = or_nothing(database::get_changes_taken_back(db_, car_, track_), seat_,
                              "[SETUP] CVX-5985: could not read what lap times took back for {}/{}: {}");
     driven_ = {};
@@ -214,6 +220,7 @@ bool CarRecords::was_found_slower(const SetupSnapshot& proposal) const {
 
 // A mid-session file has those after the stop at which it was loaded.
 std::size_t CarRecords::laps_on(const DrivenSetup& setup, bool wet) {
+    if (setup.snapshot.is_ignored) return 0;
     const auto session = number_from<std::int64_t>(setup.snapshot.session_id);
     const auto since =
         setup.snapshot.is_proposal && session ? loaded_at(setup.snapshot, *session) : std::nullopt;
@@ -222,17 +229,34 @@ std::size_t CarRecords::laps_on(const DrivenSetup& setup, bool wet) {
     return all && earlier ? all->size() - earlier->size() : 0;
 }
 
+// One evening more is as much as a longer one would have shown. With all that there is, the lean of the
+// track's own corners would be taken for the car's.
+EventCounts CarRecords::slides_of_last_short_run(const SetupValues& values, bool wet) const {
+    using enum Event;
+    EventCounts slides;
+    const auto last = std::ranges::find_if(snapshots_, [&](const SetupSnapshot& snapshot) {
+        return snapshot.slides.laps > 0 && snapshot.weather == (wet ? "wet" : "dry")
+               && is_balanced_as(snapshot, values);
+    });
+    if (last == snapshots_.end() || last->slides.laps >= laps_to_judge) return slides;
+    const auto take = [&](const std::array<Event, 3>& events, const std::array<std::uint32_t, 3>& counts) {
+        for (std::size_t i = 0; i < events.size(); ++i) slides[events[i]] = counts[i];
+    };
+    take({understeer, slow_understeer, fast_understeer}, last->slides.understeer);
+    take({oversteer, slow_oversteer, fast_oversteer}, last->slides.oversteer);
+    return slides;
+}
+
 std::optional<std::size_t> CarRecords::laps_on_balance_of(const SetupValues& values, bool wet) {
-    std::size_t known = 0, same = 0;
+    bool are_known = false;
+    std::size_t same = 0;
     for (const DrivenSetup* setup : driven(wet)) {
         const SetupSnapshot& then = setup->snapshot;
         const std::size_t laps = laps_on(*setup, wet);
-        known += laps;
-        if (then.arb_front == values.front_arb && then.arb_rear == values.rear_arb
-            && then.rear_wing == values.rear_wing)
-            same += laps;
+        are_known |= laps > 0 || then.is_ignored;
+        if (is_balanced_as(then, values)) same += laps;
     }
-    return known > 0 ? std::optional(same) : std::nullopt;
+    return are_known ? std::optional(same) : std::nullopt;
 }
 
 std::vector<CarRecords::AppliedChange> CarRecords::changes_behind_a_regression(VariantKey variant) {
@@ -303,9 +327,13 @@ void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context)
         if (!row.support || row.support->clean_laps >= laps_to_judge
             || row.session_id == context.live_session)
             continue;
-        for (const std::int64_t other : sessions_balanced_as(row.session_id, wet))
-            if (const auto more = other == row.session_id ? std::nullopt : support_in(other, wet, row))
-                *row.support += *more;
+        // A lead rests on the slides of the evening before, too, and shows only late in a short one.
+        const bool is_lead = is_about(row, database::SetupIssueKindRow::About::slides);
+        for (const std::int64_t other : sessions_balanced_as(row.session_id, wet)) {
+            const auto more = other == row.session_id ? std::nullopt : support_in(other, wet, row);
+            if (more && is_lead) row.support->clean_laps += more->clean_laps;
+            if (more && !is_lead) *row.support += *more;
+        }
     }
 }
 
@@ -324,6 +352,7 @@ std::optional<std::int64_t> CarRecords::loaded_at(const SetupSnapshot& mid_sessi
 std::vector<SetupSnapshot> CarRecords::driven_since_when(std::span<const Row> rows) {
     std::vector<SetupSnapshot> driven;
     for (SetupSnapshot snapshot : snapshots_) {
+        if (snapshot.is_ignored) continue;
         const auto session = number_from<std::int64_t>(snapshot.session_id);
         if (snapshot.is_proposal) {
             if (!session || std::ranges::count(rows, *session, &Row::session_id) == 0) continue;

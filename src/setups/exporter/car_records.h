@@ -1,5 +1,6 @@
 #pragma once
 #include "database/setups/electronics.h"
+#include "setups/events.h"
 #include "setups/pipeline/decision.h"
 #include "setups/pipeline/driven_setups.h"
 #include "setups/pipeline/live_values.h"
@@ -30,6 +31,8 @@ public:
     [[nodiscard]] std::vector<AppliedChange> changes_behind_a_regression(VariantKey variant);
     // Timed laps with these bars and this wing. None: no setup has any.
     [[nodiscard]] std::optional<std::size_t> laps_on_balance_of(const SetupValues& values, bool wet);
+
+    [[nodiscard]] EventCounts slides_of_last_short_run(const SetupValues& values, bool wet) const;
 
     // Completes `context`, and answers the rows to decide on.
     [[nodiscard]] std::vector<Row> read_for_pass(PassContext& context,

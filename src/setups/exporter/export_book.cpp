@@ -67,7 +67,7 @@ void ExportBook::register_export(const ExportOrder& order, Entry entry, const Cl
     newest_.reset();
     if (auto bytes = platform::read_file(entry.file))
         newest_ = Run{entry.file, std::move(*bytes), std::move(entry.built_by)};
-    unrecorded_ = std::move(entry.unrecorded);
+    snapshot_ = std::move(entry.snapshot);
 
     const auto waiting_since = entry.undo ? std::optional(order.lap_number) : last_.rows_wait_for_lap_after;
     if (entry.undo) undo_ = std::move(entry.undo);
@@ -92,21 +92,39 @@ void ExportBook::session_has_row(Workbench& bench, std::uint64_t number, std::in
     if (number != last_.number || last_.session_id) return;
     last_.session_id = session_id;
     published_.set(last_);
-    if (!unrecorded_) return;
-    SetupSnapshot snapshot = *std::exchange(unrecorded_, {});
-    snapshot.session_id = std::to_string(session_id);
+    if (!snapshot_) return;
+    snapshot_->session_id = std::to_string(session_id);
     if (undo_ && !undo_->session_id) undo_->session_id = session_id;
-    bench.writer.write_or_retry("CVX-6030 record of the export", [snapshot](Database& db) -> Result<> {
-        TRY(database::insert_setup_snapshot(db, snapshot));
-        step_log.info(
-            "[SETUP] CVX-6030: recorded the {}/{} {} export made during the session change under session {}",
-            snapshot.car, snapshot.track, snapshot.setup_hash, snapshot.session_id);
-        return {};
+    bench.writer.write_or_retry(
+        "CVX-6030 record of the export", [snapshot = *snapshot_](Database& db) -> Result<> {
+            TRY(database::insert_setup_snapshot(db, snapshot));
+            step_log.info(
+                "[SETUP] CVX-6030: recorded the {}/{} {} export made during the session change under session "
+                "{}",
+                snapshot.car, snapshot.track, snapshot.setup_hash, snapshot.session_id);
+            return {};
+        });
+}
+
+void ExportBook::note_whether_ignored(Workbench& bench, bool is_ignored) {
+    if (!snapshot_ || std::exchange(snapshot_->is_ignored, is_ignored) == is_ignored) return;
+    if (snapshot_->session_id.empty()) return;
+    bench.writer.write_or_retry("whether the setup is ignored", [snapshot = *snapshot_](Database& db) {
+        return database::insert_setup_snapshot(db, snapshot);
     });
 }
 
-void ExportBook::driver_is_on_it(std::uint64_t number, std::int32_t lap) {
+void ExportBook::driver_is_on_another(Workbench& bench, std::uint64_t number) {
     if (number != last_.number || last_.confirmation_lap) return;
+    step_log.info("[SETUP] the driver has left the pits on another setup than the exported one for {}/{}",
+                  last_.seat.car, last_.seat.track_key);
+    note_whether_ignored(bench, true);
+}
+
+void ExportBook::driver_is_on_it(Workbench& bench, std::uint64_t number, std::int32_t lap) {
+    if (number != last_.number || last_.confirmation_lap) return;
+    note_whether_ignored(bench, false);
+    driven_file_ = snapshot_ ? std::optional(snapshot_->created_at) : std::nullopt;
     step_log.info("[SETUP] CVX-5952 the driver is on the exported setup for {}/{} from lap {}",
                   last_.seat.car, last_.seat.track_key, lap);
     last_.confirmation_lap = lap;
@@ -122,6 +140,14 @@ void ExportBook::lap_was_driven(std::int32_t lap) {
     undo_.reset();
     last_.rows_wait_for_lap_after.reset();
     published_.set(last_);
+}
+
+void ExportBook::add_slides(Workbench& bench, const database::Slides& slides) const {
+    if (!driven_file_ || !last_.session_id) return;
+    bench.writer.write_or_retry("slides of a lap",
+                                [=, session = *last_.session_id, file = *driven_file_](Database& db) {
+                                    return database::add_slides(db, session, file, slides);
+                                });
 }
 
 void ExportBook::check_pace(Workbench& bench, std::uint64_t number, std::int32_t lap) {
@@ -199,7 +225,8 @@ void ExportBook::end_session(Workbench& bench) {
     last_ = {};
     newest_.reset();
     best_ = {};
-    unrecorded_.reset();
+    snapshot_.reset();
+    driven_file_.reset();
     published_.set(last_);
 }
 

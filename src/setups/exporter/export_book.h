@@ -28,7 +28,7 @@ public:
     struct Entry {
         std::filesystem::path file;
         PerWheel<float> cold_psi;
-        std::optional<SetupSnapshot> unrecorded;  // its snapshot, while there is no session to file it under
+        std::optional<SetupSnapshot> snapshot;  // not stored while there is no session to file it under
         std::optional<Undo> undo;
         std::vector<std::int64_t> built_by;  // the rows that changed something in it
     };
@@ -40,8 +40,10 @@ public:
     // ---- what only the frames show; `number` names the export that the loop meant
 
     void session_has_row(Workbench& bench, std::uint64_t number, std::int64_t session_id);
-    void driver_is_on_it(std::uint64_t number, std::int32_t lap);
+    void driver_is_on_it(Workbench& bench, std::uint64_t number, std::int32_t lap);
+    void driver_is_on_another(Workbench& bench, std::uint64_t number);
     void lap_was_driven(std::int32_t lap);
+    void add_slides(Workbench& bench, const database::Slides& slides) const;  // of a clean lap
     // Freezes the session if the newest file is clearly slower than its best, of which a copy is kept.
     void check_pace(Workbench& bench, std::uint64_t number, std::int32_t lap);
     void end_session(Workbench& bench);
@@ -54,6 +56,7 @@ private:
         std::optional<RobustSpread> pace = {};
     };
 
+    void note_whether_ignored(Workbench& bench, bool is_ignored);
     void take_back(Workbench& bench, const Undo& undo);
     void freeze(Workbench& bench, const Run& best);
     void retire_what_built_the_newest(Workbench& bench) const;
@@ -62,8 +65,9 @@ private:
     LastExport last_;
     std::uint64_t exports_ = 0;
     std::optional<Run> newest_;
-    std::array<std::optional<Run>, 2> best_;  // dry, wet
-    std::optional<SetupSnapshot> unrecorded_;
+    std::array<std::optional<Run>, 2> best_;   // dry, wet
+    std::optional<SetupSnapshot> snapshot_;    // of the newest
+    std::optional<std::int64_t> driven_file_;  // when the one was written that he is on
     std::optional<Undo> undo_;
 };
 

@@ -264,7 +264,7 @@ private:
 
         const bool wants_file = !needs_a_change() || !decision.changes.empty();
         fs::path path;
-        std::optional<SetupSnapshot> unrecorded;
+        std::optional<SetupSnapshot> snapshot;
         TRY(bench_.writer.write([&](Database& db) -> Result<> {
             const InGame game(db, seat_.game);
             TRY(record_draft(db, draft));
@@ -273,12 +273,12 @@ private:
             TRY(move_learned_pressures(db, pressure_key(seat_, draft.variant.wet),
                                        draft.setup.variant(draft.variant),
                                        decision.setup.variant(draft.variant)));
-            unrecorded = TRY(record_snapshot(db, decision, draft.variant));
+            snapshot = TRY(record_snapshot(db, decision, draft.variant));
             path = TRY(write_file(decision.setup, draft.variant));
             return {};
         }));
         has_committed_ = true;
-        if (wants_file) return keep(draft, std::move(decision), path, unrecorded);
+        if (wants_file) return keep(draft, std::move(decision), path, std::move(snapshot));
         step_log.info("[SETUP] CVX-2992 mid-session: 0 applied for {}/{} (skipped: {})", seat_.car,
                       seat_.track_key, decision.skipped.size());
         bench_.setup_of(seat_) = std::move(decision.setup);
@@ -316,7 +316,7 @@ private:
         return order_.correction.is_empty() ? Result<>() : store_learned_reference(db, order_);
     }
 
-    // Answers the snapshot when it has to wait for the session's row.
+    // It has no session while it waits for the session's row.
     Result<std::optional<SetupSnapshot>> record_snapshot(Database& db, const Decision& decision,
                                                          VariantKey variant) const {
         SetupSnapshot snapshot = snapshot_of_export(decision.setup, decision.changes, variant, car_);
@@ -327,7 +327,7 @@ private:
         if (order_.session_id) {
             snapshot.session_id = std::to_string(*order_.session_id);
             TRY(database::insert_setup_snapshot(db, snapshot));
-            return std::nullopt;
+            return snapshot;
         }
         if (snapshot.is_proposal) {
             pipeline_log.info(
@@ -345,9 +345,9 @@ private:
 
     // The file stands and the rows are committed: only now does the changed copy become the stored setup.
     Exported keep(const Draft& draft, Decision decision, const fs::path& path,
-                  const std::optional<SetupSnapshot>& unrecorded) {
+                  std::optional<SetupSnapshot> snapshot) {
         ExportBook::Entry entry{
-            path, decision.setup.variant(draft.variant).tyre_pressures_psi, unrecorded, {}, {}};
+            path, decision.setup.variant(draft.variant).tyre_pressures_psi, snapshot, {}, {}};
         for (const MarkedRow& row : decision.applied)
             if (row.as_applied && is_garage_lever(row.as_applied->parameter))
                 entry.built_by.push_back(row.issue_id);
@@ -358,7 +358,8 @@ private:
         }
         bench_.book.register_export(order_, std::move(entry), *bench_.db.program().clock);
         bench_.setup_of(seat_) = std::move(decision.setup);
-        records_.read_snapshots(unrecorded);
+        if (snapshot && !snapshot->session_id.empty()) snapshot.reset();
+        records_.read_snapshots(snapshot);
         return {path, std::move(decision.changes), draft.pressures};
     }
 

@@ -3,6 +3,7 @@
 #include "base/guarded.h"
 #include "setups/cars/ac_car_files.h"
 #include "setups/cars/limits.h"
+#include "setups/events.h"
 #include "setups/exporter/last_export.h"
 #include "setups/issues/lever_history.h"
 #include "setups/managed_setup.h"
@@ -30,6 +31,7 @@ struct PreparedCar {
     Result<CarSetupLimits> limits = fail("no car");
     std::optional<AcPressureWindow> pressure_window;
     LeverHistory levers;
+    EventCounts earlier_slides;  // on these bars and this wing
     bool has_history = false;
     ManagedSetup setup;
 };

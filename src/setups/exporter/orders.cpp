@@ -81,6 +81,17 @@ void post_setup_change(const Exporter& exporter, const Seat& seat,
                    }});
 }
 
+void post_slides(const Exporter& exporter, const Seat& seat, const EventCounts& events) {
+    using enum Event;
+    const database::Slides slides{1,
+                                  {events[understeer], events[slow_understeer], events[fast_understeer]},
+                                  {events[oversteer], events[slow_oversteer], events[fast_oversteer]}};
+    exporter.post({.name = "slides of a lap", .work = [seat, slides](Workbench& bench) {
+                       bench.book.add_slides(bench, slides);
+                       bench.publish(seat);
+                   }});
+}
+
 void post_rows_announced(const Exporter& exporter, Announced announced) {
     if (announced.rows.empty()) return;
     // No retry: it might come after the news that the line was never heard.

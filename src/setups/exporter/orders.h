@@ -3,6 +3,7 @@
 #include "base/result.h"
 #include "coaching/line.h"
 #include "setups/conditions.h"
+#include "setups/events.h"
 #include "setups/pipeline/applied_change.h"
 #include "setups/pipeline/live_values.h"
 #include "setups/pipeline/pressure_outcome.h"
@@ -89,6 +90,8 @@ struct Announced {
     std::vector<coaching::InCarRow> rows = {};
     std::vector<AppliedChange> changes = {};  // as he was told them, from what his car had
 };
+// Of a clean lap
+void post_slides(const Exporter& exporter, const Seat& seat, const EventCounts& events);
 void post_rows_announced(const Exporter& exporter, Announced announced);
 // Their line was never heard after all: they are pending again.
 void post_rows_reopened(const Exporter& exporter, std::vector<coaching::InCarRow> rows);

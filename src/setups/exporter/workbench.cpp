@@ -18,6 +18,8 @@ void publish_with_what_changes(Workbench& bench, PreparedCar car) {
     car.limits = bench.limits_of(car.seat);
     car.levers = lever_history(bench.db, car.seat.stored_car(), car.seat.stored_track());
     car.setup = bench.setup_of(car.seat);
+    car.earlier_slides =
+        CarRecords(bench.db, car.seat).slides_of_last_short_run(car.setup.values, car.setup.is_for_the_wet);
     bench.published.set(std::move(car));
 }
 

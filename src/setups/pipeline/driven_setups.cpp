@@ -273,6 +273,18 @@ std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey 
     return winner;
 }
 
+const DrivenSetup* last_comparable(const DrivenSetups& driven) {
+    const DrivenSetup* last = nullptr;
+    for (const Group& group : groups_of(driven, [](const SetupSnapshot&) { return true; })) {
+        std::size_t laps = 0;
+        for (const DrivenSetup* setup : group.members) laps += setup->laps.size();
+        if (laps < laps_to_tell) continue;
+        const DrivenSetup* newest = *std::ranges::find_if(group.members, was_driven);
+        if (!last || newest->snapshot.created_at > last->snapshot.created_at) last = newest;
+    }
+    return last;
+}
+
 std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant) {
     const auto newest = std::ranges::find_if(driven, [&](const DrivenSetup* setup) {
         return was_driven(setup) && setup->snapshot.session_type == name_of(variant.session);

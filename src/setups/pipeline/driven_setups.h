@@ -60,6 +60,9 @@ struct Winner {
 // By laps with the same fuel on board, so that sessions of every kind can be compared.
 [[nodiscard]] std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant);
 
+// The newest with enough laps for a comparison, however many sessions they took. Null: none has.
+[[nodiscard]] const DrivenSetup* last_comparable(const DrivenSetups& driven);
+
 struct Regression {
     const DrivenSetup *newest, *before;
 };

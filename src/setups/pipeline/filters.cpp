@@ -13,10 +13,6 @@ using enum SetupParameter;
 constexpr std::string_view weather_word(bool wet) { return wet ? "wet" : "dry"; }
 
 using About = database::SetupIssueKindRow::About;
-bool is_about(const Row& row, About what) {
-    const auto* kind = database::setup_issue_kind(row.issue_type);
-    return kind && kind->about == what;
-}
 
 // ---- what was measured on another setup, or on too little
 
@@ -307,6 +303,11 @@ Rows filter_rows(std::span<const Row> rows, const PassContext& context, Decision
         if (!is_stopped_at_a_gate(row, pass)) left.push_back(&row);
     }
     return left;
+}
+
+bool is_about(const Row& row, About what) {
+    const auto* kind = database::setup_issue_kind(row.issue_type);
+    return kind && kind->about == what;
 }
 
 bool is_judged_on_clean_laps(const Row& row) {

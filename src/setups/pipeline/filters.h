@@ -9,6 +9,7 @@ namespace setups {
 // Those that are left, in their order. The others are superseded or refused in `decision`.
 [[nodiscard]] Rows filter_rows(std::span<const Row> rows, const PassContext& context, Decision& decision);
 
+[[nodiscard]] bool is_about(const Row& row, database::SetupIssueKindRow::About what);
 // Whether a row needs its `support`: one slide in a messy stint says nothing about the setup.
 [[nodiscard]] bool is_judged_on_clean_laps(const Row& row);
 [[nodiscard]] SymptomSupport symptom_support(std::span<const std::int32_t> clean_lap_numbers,

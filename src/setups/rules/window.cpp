@@ -52,8 +52,8 @@ Slides Window::slides_per_lap(Band band, bool unaided) const {
 }
 
 bool Window::leads_over_the_stint(Event event, Event opposite) const {
-    const auto own = static_cast<float>(stint_events[event]),
-               other = static_cast<float>(stint_events[opposite]);
+    const auto own = static_cast<float>(stint_events[event] + car.earlier_slides[event]),
+               other = static_cast<float>(stint_events[opposite] + car.earlier_slides[opposite]);
     return own - other > 3 * std::sqrt(own + other);
 }
 

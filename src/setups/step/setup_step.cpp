@@ -171,8 +171,14 @@ void heavy_tick(StepState& state, const FrameTick& tick) {
     if (is_on_track) work_on_track(state, tick);
 }
 
-void follow_laps(Seated& car, const telemetry::DriveEvents& events) {
-    if (std::exchange(car.run, events.run) != events.run) car.aggregator.new_run();
+void follow_laps(StepState& state, const telemetry::DriveEvents& events) {
+    Seated& car = *state.car;
+    if (std::exchange(car.run, events.run) != events.run) {
+        car.aggregator.new_run();
+        const auto prepared = state.parts.exporter.prepared();
+        car.aggregator.car.earlier_slides =
+            prepared->seat == car.seat ? prepared->earlier_slides : EventCounts();
+    }
     if (events.lap_begins_anew && !events.flashback) car.aggregator.lap_begins_anew();
 }
 
@@ -218,7 +224,7 @@ void run(StepState& state, const FrameTick& tick) {
     state.race_clock.step(tick.frame->session);
     if (tick.tick % sample_every == 0) heavy_tick(state, tick);
     if (!state.car || !is_in(state.car->seat, tick)) return;
-    follow_laps(*state.car, tick.events);
+    follow_laps(state, tick.events);
     take_answers(state);
     speak(state, tick);
 }
@@ -334,6 +340,7 @@ void SetupStep::lap_written(const driving::LapResult& lap, database::Database& d
         lap.notes.is_valid && lap.driven.start_speed >= 50 && lap.driven.lap_time <= 2 * lap.pace;
     if (!is_representative || lap.session == 0) return;
     state.history.add_lap(db, car.seat, lap.session, seen);
+    if (!lap.driven.visited_pit_lane) post_slides(state.parts.exporter, car.seat, seen.evidence.events);
     attach_session_outcome(db, car.seat, lap.session);
 }
 

@@ -148,6 +148,7 @@ TEST_F(SetupStores, a_snapshot_keeps_its_pace) {
     EXPECT_FALSE(get_setup_snapshots(db, porsche, spa).value().at(0).bump_fast);
     EXPECT_EQ(finalize_snapshot_pace(db, porsche, spa, "1", {}), 1);
     snapshot.ecu_map = 3;
+    snapshot.is_ignored = true;
     snapshot.toe = Quad{1, -2, 3, 4};
     snapshot.bump_fast = Quad{};
     snapshot.tire_pressures = {28, 27.5F, 26.1F, 26};
@@ -156,7 +157,8 @@ TEST_F(SetupStores, a_snapshot_keeps_its_pace) {
               "[1,-2,3,4][28,27.5,26.1,26]");
     ASSERT_TRUE(db.run("UPDATE setup_snapshots SET camber = '[1,2,3]', wheel_rate = ' [ 1, 2 ,3,4 ] '"));
     const auto read = get_setup_snapshots(db, porsche, spa).value().at(0);
-    EXPECT_TRUE(read.ecu_map == 3 && read.toe == snapshot.toe && read.bump_fast == Quad{} && !read.camber);
+    EXPECT_TRUE(read.ecu_map == 3 && read.is_ignored && read.toe == snapshot.toe && read.bump_fast == Quad{}
+                && !read.camber);
     EXPECT_EQ(read.wheel_rate, (Quad{1, 2, 3, 4}));
     EXPECT_EQ(read.avg_lap_time, 102);
     EXPECT_EQ(read.median_lap_time, 101);
