@@ -143,8 +143,7 @@ const StandingsEntry* find_on_track(const FieldLook& look, const Subject& subjec
 bool ends_with_the_answer(const BoothItem& item) {
     const auto* job = std::get_if<CommentaryJob>(&item);
     if (!job) return std::holds_alternative<Replay>(item);
-    const auto* finisher = std::get_if<Finisher>(&job->what);
-    return (finisher && finisher->position > 3) || std::holds_alternative<PitEntry>(job->what)
+    return std::holds_alternative<Finisher>(job->what) || std::holds_alternative<PitEntry>(job->what)
            || std::holds_alternative<PitExit>(job->what) || std::holds_alternative<GridWalk>(job->what);
 }
 

@@ -105,6 +105,14 @@ void CallQueue::drop_if(const std::function<bool(const Happening&)>& is_wrong) {
     std::erase_if(jobs_, [&](const CommentaryJob& job) { return is_wrong(job.what); });
 }
 
+void CallQueue::replay_changed() {
+    std::erase_if(jobs_,
+                  [](const CommentaryJob& job) { return !as<RaceFinish>(job) && !as<FinishingOrder>(job); });
+    std::deque<CommentaryJob> result = std::move(jobs_);
+    *this = {};
+    jobs_ = std::move(result);
+}
+
 std::optional<CommentaryJob> CallQueue::pick(EventTime now) {
     if (busy_since_ || contact_may_grow(now)) return std::nullopt;
     const auto chosen = choose(now);

@@ -107,7 +107,7 @@ RaceCalls::State::News RaceCalls::State::watch(const RaceFacts& facts,
 CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& news, bool interruptible) {
     using enum CallsStep::Cut;
     if (news.replay_changed) {
-        queue = {};
+        queue.replay_changed();
         turn.reset();
     }
     if (news.new_session) start_afresh();

@@ -155,6 +155,22 @@ TEST_F(Calls, follow_the_finish) {
     EXPECT_THAT(lead_line(4).text, HasPattern("DriverD.*DriverE.*DriverF.*DriverG"));
 }
 
+TEST_F(Calls, the_result_also_behind_a_replay) {
+    start_race();
+    run_until(100);
+    race.frame.session.session_phase = phases::over;
+    for (overlays::Car& each : race.frame.opponents.opponents) each.has_finished = true;
+    run_until(101);
+    said.clear();
+    race.frame.session.session_phase = phases::after_session;
+    tick();
+    for (const bool plays : {true, false}) {
+        race.spectator.set(telemetry::SpectatorState{.is_replay_playing = plays});
+        run_until(now() + 10);
+    }
+    EXPECT_EQ(count("race_finish"), 1);
+}
+
 // The leader's lap is counted a tick late: meanwhile he seems to be last.
 TEST_F(Calls, name_one_winner_of_a_close_finish) {
     start_race();

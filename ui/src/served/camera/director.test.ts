@@ -51,12 +51,12 @@ const finish = (sessionType: number, homes = [130, 135, 150, 160, 170], standing
   return { race: raceOf(feeds as never), cars: entries };
 };
 
-test("the first three come home in the picture, and no replay runs until all are home", () => {
+test("the first three come home in the picture, and no replay runs over the finish", () => {
   const happenings = [event("Overtake", 75, 4), event("Battle", 124, 4), event("Accident", 145, 3)];
   const cuts = broadcast(happenings, [70, 165], 0, finish(10));
   const shownAt = (time: number) => cuts.filter(([second]) => second <= time).at(-1)![1];
   expect([121, 129, 141, 149].map(shownAt)).toEqual([0, 0, 2, 2].map((follow) => ({ follow })));
-  expect(replays(happenings, [70, 180], 0, finish(10)).map(([second]) => second)).toEqual([172]);
+  expect(replays(happenings, [70, 220], 0, finish(10))).toEqual([]);
   expect(broadcast(happenings, [70, 165], 0, finish(4))).not.toContainEqual([121, { follow: 0 }]); // in qualifying
 });
 

@@ -87,7 +87,8 @@ export function direct(before: DirectorState, { race, cars, camera }: Field, eve
   const [fight] = news.filter((event) => priority(event) === "medium").sort((a, b) => placeOf(a.car_index) - placeOf(b.car_index));
   if (fight && placeOf(fight.car_index) <= Math.max(placeOf(state.shot.car), frontOfField)) return follow(fight.car_index);
 
-  const mayMissFlag = race && (race.isOver ? cars.some(isRacing) : race.msLeft < ms.replayBefore + ms.replayAfter);
+  // Behind the flag the others come home, and the commentary tells the result.
+  const mayMissFlag = race && (race.isOver || race.msLeft < ms.replayBefore + ms.replayAfter);
   const shown = mayMissFlag ? undefined : replayDue(state, camera, now);
   if (shown) {
     const replay = replayOf(shown, shown.time_ms - ms.replayBefore, ms.replayBefore + ms.replayAfter);
