@@ -34,7 +34,7 @@ export function raceOf({ timing_tower: tower, race_progress: progress }: Feeds):
   const [race, running, over] = [10, 5, 6];
   if (tower?.session_type !== race) return;
   const phase = tower.session_phase ?? running;
-  return { isToBegin: phase < running, isOver: phase === over, msLeft: progress?.remaining_ms ?? Infinity };
+  return { isToBegin: phase < running, isOver: phase >= over, msLeft: progress?.remaining_ms ?? Infinity };
 }
 
 // What happened before it was switched on is not its business.
@@ -122,8 +122,8 @@ function worthALook(cars: TimingTowerEntry[], { shot, shownAt }: DirectorState, 
   const price = (car: TimingTowerEntry) => {
     const ahead = cars.find(({ position }) => position === car.position - 1);
     const gap = ahead && isRacing(ahead) ? Math.min(car.gap_ms ?? ms.noFight, ms.noFight) : ms.noFight;
-    const unseenFor = car.id === shot.car ? 0 : now - (shownAt.get(car.id) ?? -Infinity);
-    const boredom = Math.max(ms.forgets - unseenFor, 0) / 30;
+    const unseenFor = now - (shownAt.get(car.id) ?? -Infinity);
+    const boredom = car.id === shot.car ? 3000 : Math.max(ms.forgets - unseenFor, 0) / 30;
     return gap + 100 * car.position + boredom - (car.position === 1 ? 1000 : 0);
   };
   const racing = cars.filter((car) => isRacing(car) || (car.position === 1 && isHome(car)));
