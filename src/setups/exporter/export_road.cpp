@@ -253,11 +253,12 @@ private:
             std::erase_if(rows, [id = id](const Row& row) { return row.id() == id; });
             context.taken_back.push_back(action);
         }
-        constexpr std::size_t laps_to_compare = 5;
+        const SetupValues& values = draft.setup.values;
+        const bool wet = draft.variant.wet;
         context.balance_waits_for_laps =
-            starts_a_session()
-            && records_.laps_on_balance_of(draft.setup.values, draft.variant.wet).value_or(laps_to_compare)
-                   < laps_to_compare;
+            (starts_a_session()
+             && records_.laps_on_balance_of(values, wet).value_or(laps_to_judge) < laps_to_judge)
+            || has_gone_far_for_nothing(records_.driven(wet), values);
         const std::vector<MarkedRow> overtaken = retire_corrected_wheels(rows, context.now);
         Decision decision = decide(rows, draft.setup, context);
         decision.applied.insert(decision.applied.end(), overtaken.begin(), overtaken.end());

@@ -63,7 +63,7 @@ struct PassContext {
     std::optional<LearnedReference> reference = {};
     std::vector<SetupAction> not_driven_yet = {};  // applied; the newest first
     std::vector<SetupAction> taken_back = {};      // by lap times, in the last two weeks
-    bool balance_waits_for_laps = false;           // too few to compare a further step with
+    bool balance_waits_for_laps = false;           // none speak for a further step yet
     LeverHistory levers = {};
     std::optional<SetupSnapshot> best_pace = {};
 

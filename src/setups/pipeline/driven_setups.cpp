@@ -285,6 +285,21 @@ const DrivenSetup* last_comparable(const DrivenSetups& driven) {
     return last;
 }
 
+bool has_gone_far_for_nothing(const DrivenSetups& driven, const SetupValues& now) {
+    constexpr int far = 4;
+    const auto clicks_from = [&](const DrivenSetup* setup) {
+        const SetupSnapshot& then = setup->snapshot;
+        return std::abs(then.arb_front - now.front_arb) + std::abs(then.arb_rear - now.rear_arb)
+               + std::abs(then.rear_wing - now.rear_wing);
+    };
+    DrivenSetups near, before;
+    for (const DrivenSetup* setup : driven)
+        if (was_driven(setup)) (before.empty() && clicks_from(setup) < far ? near : before).push_back(setup);
+    std::erase_if(before, [&](const DrivenSetup* setup) { return clicks_from(setup) < far; });
+    const auto duel = at_matching_fuel(laps_by_fuel(near), laps_by_fuel(before));
+    return duel && !duel->a_wins();
+}
+
 std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant) {
     const auto newest = std::ranges::find_if(driven, [&](const DrivenSetup* setup) {
         return was_driven(setup) && setup->snapshot.session_type == name_of(variant.session);

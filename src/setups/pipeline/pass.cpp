@@ -105,9 +105,8 @@ private:
         const int sign = row.action->balance_shift_sign();
         if (sign == 0) return false;
         if (context_.balance_waits_for_laps) {
-            pipeline_log.info(
-                "[SETUP] CVX-5985: holding {} for {} - too few laps on this balance to compare with",
-                row.label(), variant_);
+            pipeline_log.info("[SETUP] CVX-5985: holding {} for {} - no laps speak for a further step yet",
+                              row.label(), variant_);
             return true;
         }
         if (!balance_has_moved_ && sign * net_balance_ >= 0) return false;

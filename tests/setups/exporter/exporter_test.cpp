@@ -541,6 +541,30 @@ TEST_F(Orders, a_further_balance_step_waits_for_five_laps_on_the_last_one) {
     EXPECT_EQ(wing_of_next_session(4), first + 1);
 }
 
+TEST_F(Orders, after_four_clicks_a_further_one_waits_until_they_have_made_him_faster) {
+    for (const auto& [track, usual_wing, seconds, step] :
+         {std::tuple("monza", 8, 108, 0), std::tuple("spa", 10, 107, 1)}) {
+        seat = seat_of(GameKind::ACC, "porsche_992_gt3_r", track);
+        ManagedSetup setup = porsche_at_spa();
+        setup.values.rear_wing = usual_wing;
+        const auto drive = [&](std::int32_t front_bar, std::int32_t rear_bar, double lap_time) {
+            begin_session();
+            setup.values.front_arb = front_bar;
+            setup.values.rear_arb = rear_bar;
+            store_snapshot(setup);
+            for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, lap_time);
+        };
+        drive(4, 3, 108);
+        drive(2, 5, seconds);
+        begin_session();
+        const auto wing = [&] { return acc_file(run(weather_change)).advanced_setup.aero_balance.rear_wing; };
+        const std::int32_t before = wing();
+        file_row(decrease(RearWing), "aero_imbalance_rear");
+        begin_session();
+        EXPECT_EQ(wing(), before - step) << track;
+    }
+}
+
 TEST_F(Orders, what_earlier_sessions_have_shown_is_filed_once_and_reaches_the_first_file) {
     ASSERT_TRUE(update_personal_best(db, {seat.stored_track(), seat.stored_car(), drive_lap(2, 108), 108}));
     database::SetupHistoryRecord history{.car = seat.car,
