@@ -747,6 +747,22 @@ TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
     EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
 }
 
+TEST_F(Feeds, the_race_is_over_when_the_winner_is_home) {
+    add_car(1, 1).last_lap_time_ms = 100'000;
+    for (const auto& [left_ms, laps] : {std::pair(250'000.F, 2), {50'000.F, 0}}) {
+        frame.session.time_remaining_ms = left_ms;
+        run();
+        EXPECT_EQ(feed<RaceProgressData>("race_progress")->laps_to_begin, laps);
+    }
+    frame.session.time_remaining_ms.reset();  // as ACC does when it is up
+    frame.session.session_phase = telemetry::session_phase::over;
+    run();
+    EXPECT_EQ(feed<RaceProgressData>("race_progress")->laps_to_begin, 0);
+    cars()[0].has_finished = true;
+    run();
+    EXPECT_TRUE(feed<RaceProgressData>("race_progress")->is_over);
+}
+
 TEST_F(Feeds, who_has_given_up_stays_in_the_leaderboard) {
     for (const std::int32_t id : {1, 2, 3}) add_car(id, id);
     run();

@@ -378,6 +378,8 @@ void EventSelector::last_lap(Tick& tick) {
     if (session_.last_lap_called || !session_.start_called || !facts.memory.session.finish.finished().empty()
         || overlays::laps_to_begin(facts.field, facts.frame.session) != 0)
         return;
+    constexpr float too_late = 0.8F;  // of the lap: there the flag is the next call
+    if (facts.field.at(1)->lap_distance > too_late) return;
     session_.last_lap_called = true;
     const CarEntry leader = car_entry(*facts.field.at(1));
     if (!leader.driver.empty()) tick.add(LastLap{leader.driver, leader.car}, tick.now(), of_the_lap);

@@ -40,6 +40,7 @@ std::optional<std::int32_t> laps_to_begin(const Field& field, const telemetry::S
     namespace phases = telemetry::session_phase;
     const bool is_to_begin = session.session_phase.value_or(phases::running) < phases::running;
     if (!session.is_race() || is_to_begin || !leader || leader->has_finished == true) return std::nullopt;
+    if (session.session_phase >= phases::over) return 0;  // some games tell no time any more
     const auto by_time = laps_to_begin_by_time(*leader, session);
     const auto all = total_laps(session);
     if (!all) return by_time;
@@ -82,11 +83,11 @@ std::optional<RaceProgressData> race_progress(const Moment& now) {
         progress.fraction =
             (static_cast<float>(progress.leader_lap) - 1 + (leader ? leader->lap_distance : 0))
             / static_cast<float>(*progress.total_laps);
-    else if (!progress.remaining_ms)
+    else if (!progress.remaining_ms && !progress.laps_to_begin && !progress.is_over)
         return std::nullopt;
     else if (progress.elapsed_ms > 0.0F)
         progress.fraction =
-            *progress.elapsed_ms / (*progress.elapsed_ms + std::max(*progress.remaining_ms, 0.0F));
+            *progress.elapsed_ms / (*progress.elapsed_ms + std::max(progress.remaining_ms.value_or(0), 0.0F));
     if (progress.fraction) progress.fraction = std::clamp(*progress.fraction, 0.0F, 1.0F);
     return progress;
 }
