@@ -27,7 +27,7 @@ bool is_on(const SessionReview& review, std::string_view category) {
     return coaching::coaching_level_category_allowed(review.coaching, 5, category);
 }
 
-std::optional<CoachingMessage> progress_line(const std::vector<SessionLapTimes>& sessions) {
+std::optional<CoachingMessage> progress_line(std::span<const SessionLapTimes> sessions) {
     using enum Improvement::Trend;
     const auto [trend, per_session, total] = improvement_of(sessions);
     if (trend == insufficient) return std::nullopt;
@@ -104,7 +104,7 @@ void review_session(const SessionReview& review, database::Database& db) {
     if (history && !history->empty() && history->back().session_id == review.session) {
         log_info("Session recorded: {} laps, best {:.3f}s, consistency {}%", stats->total_laps,
                  stats->best_lap_time, consistency_score(history->back().lap_times));
-        if (auto line = progress_line(*history); line && is_on(review, "level5_improvement"))
+        if (auto line = progress_line(lately(*history)); line && is_on(review, "level5_improvement"))
             words.push_back(std::move(*line));
     }
     constexpr int enough_laps = 5;

@@ -111,20 +111,35 @@ TEST_F(Review, from_the_fifth_session_on_the_driver_hears_where_he_is_going) {
     EXPECT_EQ(say(drive_session(93'000)), "You are getting faster here, by 1.96 seconds over 5 sessions.");
 }
 
-// His bests, s. Whoever gains or loses less than one evening differs from the next hears nothing of it.
+// s; an ordinary lap is a second slower than the best, unless it is named.
+Improvement::Trend trend_of(const std::vector<float>& bests, std::optional<float> ordinary = {}) {
+    std::vector<database::SessionLapTimes> sessions;
+    for (const float best : bests) {
+        const float usual = ordinary.value_or(best + 1);
+        sessions.push_back({.lap_times = {usual, best, usual}});
+    }
+    return improvement_of(lately(sessions)).trend;
+}
+
+// Whoever gains or loses less than one evening differs from the next hears nothing of it.
 TEST(Improvement, is_told_from_chance) {
     using enum Improvement::Trend;
-    const auto trend_of = [](std::vector<float> bests) {
-        std::vector<database::SessionLapTimes> sessions;
-        for (const float best : bests) sessions.push_back({.lap_times = {best + 1, best}});
-        return improvement_of(sessions).trend;
-    };
     EXPECT_EQ(trend_of({148, 147, 146, 145}), insufficient) << "too few";
     EXPECT_EQ(trend_of({148, 147.5F, 147.2F, 146.6F, 146.3F}), improving);
     EXPECT_EQ(trend_of({147, 147.4F, 147.5F, 148, 148.2F}), declining);
+    EXPECT_EQ(trend_of({148.4F, 148.5F, 148.4F, 148.6F, 148.1F, 147.8F, 147.9F}, 149.2F), insufficient)
+        << "some lucky laps";
     EXPECT_EQ(trend_of({147.3F, 147.1F, 147.6F, 147.2F, 147.3F}), plateau);
-    EXPECT_EQ(trend_of({147.3F, 147.4F, 146.8F, 147.7F, 147.9F, 147.4F, 148}), insufficient);
     EXPECT_EQ(trend_of({147, 146.98F, 146.97F, 146.95F, 146.94F}), plateau) << "sure, but nothing";
+    EXPECT_EQ(trend_of({147.3F, 147.4F, 146.8F, 147.7F, 147.9F, 147.4F, 148}), insufficient);
+    EXPECT_EQ(trend_of({148.9F, 146.9F, 148.9F, 149.4F, 148.9F, 148.4F, 147.6F}), insufficient)
+        << "so far apart that nobody can say that they are the same";
+}
+
+TEST(Improvement, is_that_of_the_last_months) {
+    std::vector<float> bests{151, 150, 149, 148};
+    bests.resize(20, 147);
+    EXPECT_EQ(trend_of(bests), Improvement::Trend::plateau);
 }
 
 }
