@@ -81,12 +81,12 @@ void SessionLedger::lap_ended(std::span<const CornerRecord> corners) {
     send_losses(corners);
 }
 
-void SessionLedger::restart_losses() {
+void SessionLedger::restart_losses(std::string_view why) {
     losses_.clear();
+    losses_before_lap_.clear();
     const auto now = std::chrono::floor<std::chrono::seconds>(clock_->wall_now().time_since_epoch());
     geometry_epoch_ = std::max<std::int64_t>(now.count(), geometry_epoch_ + 1);
-    loop_log.info("[LOOP] CVX-6285: corner list adopted, loss totals restart under epoch {}",
-                  geometry_epoch_);
+    loop_log.info("[LOOP] CVX-6285: {}, loss totals restart under epoch {}", why, geometry_epoch_);
 }
 
 void SessionLedger::note_pass(const CornerRecord& corner, double loss_s,
@@ -105,6 +105,12 @@ void SessionLedger::note_pass(const CornerRecord& corner, double loss_s,
         row.source = cause->delta ? "delta" : "technique";
         row.action_args_json = values_as_json(build_corner_focus_items(*cause));
     }
+}
+
+void SessionLedger::withdraw(bool (*which)(LoopAction)) {
+    for (auto& [id, losses] : losses_)
+        for (auto& [advice, row] : losses.causes)
+            if (which(advice.action)) row.ranked_first_count = 0;
 }
 
 void SessionLedger::send_losses(std::span<const CornerRecord> corners, bool is_over) const {

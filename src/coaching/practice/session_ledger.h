@@ -21,14 +21,16 @@ public:
     void forget_lap();
     void lap_ended(std::span<const CornerRecord> corners);
 
-    // The corners are other ones now.
-    void restart_losses();
+    // The corners are other ones now, or the weather has changed.
+    void restart_losses(std::string_view why);
     void note_pass(const CornerRecord& corner, double loss_s, std::span<const SegmentCause> ranked);
+    // These have been no faults of his.
+    void withdraw(bool (*which)(LoopAction));
     void record_focus_outcome(const CornerRecord& corner, const LoopFocus& focus, Outcome outcome,
                               bool corner_removed = false);
 
     [[nodiscard]] const FocusHistory& history() const { return history_; }
-    // The two corners that cost the most. None: not known yet.
+    // The dearest habit first. None: not known yet.
     [[nodiscard]] const std::optional<std::vector<database::CauseLossRow>>& last_session() const {
         return last_session_;
     }

@@ -24,6 +24,7 @@ void FocusEngine::observe(const Tick& tick) {
     mistakes_.observe(tick);
     is_coached_ = tick.is_coached;
     takes_it_easy_ = tick.takes_it_easy;
+    has_keys_ = tick.brakes_by_key;
     was_easy_lap_ |= takes_it_easy_;
     has_seen_more_ = true;
 }
@@ -53,7 +54,7 @@ void FocusEngine::judge(double now, Analyses& analyses) {
 
 // The counts at which something is as bad as it can be, and what each tells, come from experience.
 Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
-    if (takes_it_easy_) return {};  // on purpose, which is no mood
+    if (takes_it_easy_ || has_keys_) return {};  // on purpose, or by what no hand does: that is no mood
     const auto share = [](float count, float most) { return std::min(count / most, 1.0F); };
 
     float calm = 0.45F * handling_.calmness().value_or(0.5F) + 0.25F * (1 - share(pumping_.count, 1));

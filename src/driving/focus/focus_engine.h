@@ -36,7 +36,7 @@ private:
     Mistakes mistakes_;
     Lately stabs_, hesitations_, pumping_, fast_corrections_;
     StateOfMind mind_;
-    bool is_coached_ = false, takes_it_easy_ = false;
+    bool is_coached_ = false, takes_it_easy_ = false, has_keys_ = false;
     bool was_easy_lap_ = false;   // he did on the way
     bool has_seen_more_ = false;  // since the last judgement; a game that is paused says nothing new
     std::optional<double> judged_at_;

@@ -1,5 +1,6 @@
 #pragma once
 #include <deque>
+#include <vector>
 
 namespace telemetry {
 struct TelemetryData;
@@ -15,13 +16,17 @@ public:
     [[nodiscard]] bool step(const telemetry::TelemetryData& frame);
 
 private:
-    struct Rates : std::deque<double> {  // 1/s, the last ones
-        static constexpr std::size_t kept = 20;
-        void note(double rate);
-        [[nodiscard]] bool are_regular() const;
+    struct Point {
+        double time = 0, brake = 0;
     };
-    Rates down_, up_;
-    double brake_ = 0, time_ = 0;  // of the last frame
+    [[nodiscard]] bool turns(const Point& now) const;
+    bool end_stroke();
+    void note(double rate, bool is_down);
+
+    std::vector<Point> stroke_;     // of the pedal on its way in one direction, without the ends
+    std::deque<double> down_, up_;  // 1/s, of the last strokes
+    double time_ = 0;               // of the last frame
+    bool was_down_ = false;         // all the way, when it last was at an end
     bool is_key_ = false;
 };
 

@@ -9,6 +9,7 @@
 #include "driving/laps/pace_reference.h"
 #include "driving/laps/steady_laps.h"
 #include "driving/laps/unsaved_laps.h"
+#include "driving/readings/brake_key.h"
 #include "driving/readings/effort.h"
 #include "driving/readings/traffic_hold.h"
 #include "driving/reference/brake_pedal.h"
@@ -35,6 +36,7 @@ struct PerConnection {
     std::uint32_t game_session = 0;  // none yet
     LapTiming timing;
     BrakePedal brake;
+    BrakeKey brake_key;
     telemetry::RaceClock race_clock;
 };
 

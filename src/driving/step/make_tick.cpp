@@ -131,6 +131,7 @@ Tick make_tick(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     };
     tick.takes_it_easy =
         tick.analysis_enabled && (tick.race ? frame.session.is_neutralized() : is_slow_by_choice());
+    tick.brakes_by_key = state.connection.brake_key.step(frame);
     tick.is_coached = state.segments.is_at_work();
     tick.close_battle = tick.may_be_race()
                         && (is_close(tick.standings.gap_to_ahead) || is_close(tick.standings.gap_to_behind));

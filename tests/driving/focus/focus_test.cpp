@@ -112,6 +112,13 @@ TEST(Focus, who_takes_it_easy_does_not_hold_back) {
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
+TEST(Focus, a_key_is_always_hectic) {
+    Driver driver;
+    driver.is_hectic = driver.tick.brakes_by_key = true;
+    driver.drive(100);
+    EXPECT_EQ(driver.mind(), MentalState::calm);
+}
+
 TEST(Focus, an_easy_lap_breaks_no_rhythm) {
     Driver driver;
     driver.drive(185);

@@ -43,6 +43,9 @@ TEST(BrakeKey, is_moved_at_one_rate_each_time) {
     EXPECT_TRUE(is_key_after(30, [](int braking) {
         return Pedal{0.001, 0.3 + 0.1 * (braking % 4), 0.001};
     })) << "or at once";
+    EXPECT_TRUE(is_key_after(30, [](int braking) {
+        return Pedal{0.08, 0.3 + 0.1 * (braking % 4), 0.06};
+    })) << "or nearly";
 }
 
 TEST(BrakeKey, is_not_taken_for_a_foot) {

@@ -1,0 +1,63 @@
+#include "coaching/practice/session_ledger.h"
+
+#include "database/store_folder.h"
+
+#include <gmock/gmock.h>
+
+namespace coaching {
+namespace {
+
+using enum LoopAction;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct Ledger : testing::Test {
+    StoreFolder folder;
+    Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
+    FocusWriter writer{store};
+    SessionLedger ledger{&writer, folder.clock};
+    const CornerRecord corner{.segment = {"Hairpin", 0, 200, 300, 400, 1}};
+
+    Ledger() {
+        EXPECT_TRUE(
+            store.lock()->run("INSERT INTO sessions (track_name, car_name, started_at) "
+                              "VALUES ('spa', 'car', 0)"));
+        ledger.begin_session({1, "car", "spa", std::nullopt});
+    }
+    void drive_lap(LoopAction fault) {
+        folder.clock.advance(std::chrono::minutes(2));
+        ledger.begin_lap();
+        ledger.note_pass(corner, 0.2, std::array{SegmentCause{.advice = {fault}}});
+        end_lap();
+    }
+    void end_lap() {
+        ledger.lap_ended({});
+        while (writer.work_on_next()) {}
+    }
+    std::vector<std::string> lessons() {
+        std::vector<std::string> kinds;
+        const auto losses = load_session_losses(*store.lock(), 1);
+        for (const database::CauseLossRow& row : losses.value()) kinds.push_back(row.cause_kind);
+        return kinds;
+    }
+};
+
+TEST_F(Ledger, another_weather_has_its_own_lessons) {
+    for (int lap = 0; lap < 3; ++lap) drive_lap(brake_later);
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later"));
+    ledger.restart_losses("it rains");
+    for (int lap = 0; lap < 2; ++lap) drive_lap(no_coast);
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.no_coast"));
+}
+
+// A driver with a keyboard was blamed for what no key can do, until it showed that he has one.
+TEST_F(Ledger, what_was_no_fault_is_taken_back) {
+    for (int lap = 0; lap < 2; ++lap) drive_lap(release_slower);
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.release_slower"));
+    ledger.withdraw([](LoopAction action) { return action == release_slower; });
+    end_lap();
+    EXPECT_THAT(lessons(), IsEmpty());
+}
+
+}
+}
