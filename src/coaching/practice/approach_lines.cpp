@@ -233,8 +233,12 @@ PlannedCorner entry_of(const CoachingMessage& line, const LoopState& loop, const
 
 }
 
+void count_foci(const LoopState& loop, const LoopTick& tick) {
+    tick.queue.segment_loop.foci =
+        static_cast<std::size_t>(std::ranges::count(loop.corners, true, &CornerRecord::active));
+}
+
 void plan_approach_lines(LoopState& loop, const LoopTick& tick) {
-    LoopChannel& channel = tick.queue.segment_loop;
     find_straights(loop, tick);
     // With each verdict the next lap's corners are chosen anew: a fault may show on every other lap only.
     if (!is_one_focus_mode(loop, tick)) {
@@ -254,7 +258,7 @@ void plan_approach_lines(LoopState& loop, const LoopTick& tick) {
     std::vector<PlannedCorner> plan;
     for (const PreparedLine& prepared : tick.queue.prepared_lines())
         plan.push_back(entry_of(prepared.line, loop, tick));
-    channel.foci = static_cast<std::size_t>(std::ranges::count(loop.corners, true, &CornerRecord::active));
+    count_foci(loop, tick);
     tick.queue.open_corner_plan(std::move(plan));
 }
 

@@ -75,6 +75,7 @@ void seed(LoopState& loop, const LoopTick& tick) {
         if (tick.queue.segment_loop.explains_why)
             tick.queue.request_why_line(loop_key("why", lesson.advice.action));
     }
+    count_foci(loop, tick);  // the greeting, which comes before any plan, then names no other aim
 }
 
 }

@@ -103,6 +103,8 @@ void judge_passes(LoopState& loop, const LoopTick& tick);
 // line_places.cpp
 [[nodiscard]] double reference_brake_point(const CornerRecord& corner, const LoopTick& tick);
 void find_straights(LoopState& loop, const LoopTick& tick);
+// Tells the queue how many corners it is working on.
+void count_foci(const LoopState& loop, const LoopTick& tick);
 // From the exit of the corner before to the brake point; it ends before it starts when the driver is on the
 // brake by then.
 [[nodiscard]] ApproachTarget straight_before(const LoopState& loop, const LoopTick& tick,

@@ -162,7 +162,10 @@ static Result<std::vector<CauseLossRow>> load_losses(Database& db, const Practic
                             AND e.first_learned_at > s.started_at))),
         newest AS (
             SELECT MAX(loss_id) AS loss_id FROM losses JOIN last_session USING (session_id)
-            WHERE is_current AND cause_kind NOT IN
+            WHERE is_current
+                AND (NOT ?5 OR geometry_epoch IS (SELECT MAX(geometry_epoch) FROM losses
+                                                  JOIN last_session USING (session_id)))
+                AND cause_kind NOT IN
                 ('loop.action.gear_lower', 'loop.action.apex_gear', 'loop.action.gear_higher')
                 AND NOT IFNULL((SELECT o.outcome IN ('worked', 'fixed') OR (o.heard_tries > 0
                         AND o.before_count > 0 AND o.after_count = 3
@@ -191,11 +194,15 @@ Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const P
     return load_losses(db, session, false);
 }
 
-Result<std::vector<CauseLossRow>> load_session_losses(Database& db, std::int64_t session_id) {
+Result<std::vector<CauseLossRow>> load_session_losses(Database& db, std::int64_t session_id,
+                                                      std::optional<bool> is_wet) {
     const auto driven = TRY(db.first_row<PracticeKey>(
-        "SELECT session_id, car, track, layout FROM coaching_session_loss_contexts WHERE session_id = ?1 "
-        "ORDER BY context_id DESC LIMIT 1",
-        session_id));
+        {"SELECT session_id, car, track, layout FROM coaching_session_loss_contexts WHERE session_id = ?1 "
+         "AND (?2 IS NULL OR IFNULL((SELECT",
+         is_wet_lap,
+         "FROM laps l WHERE l.session_id = ?1 AND l.lap_time > 0 ORDER BY l.lap_id DESC LIMIT 1), ?2) = ?2) "
+         "ORDER BY context_id DESC LIMIT 1"},
+        session_id, is_wet));
     if (!driven) return std::vector<CauseLossRow>();
     return load_losses(db, *driven, true);
 }

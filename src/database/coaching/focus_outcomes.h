@@ -105,7 +105,8 @@ Result<> ensure_session_loss_context(Database& db, const PracticeKey& session);
 // Habits that cost time in the last dry session before this one which is like it and was driven on the
 // corners as they are known now: the dearest corner first, each with its commonest cause.
 Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const PracticeKey& session);
-// ... and those of this one, whatever the weather
-Result<std::vector<CauseLossRow>> load_session_losses(Database& db, std::int64_t session_id);
+// ... and those of this one, since it is as wet as now. None of them: the last laps were not.
+Result<std::vector<CauseLossRow>> load_session_losses(Database& db, std::int64_t session_id,
+                                                      std::optional<bool> is_wet = {});
 
 }

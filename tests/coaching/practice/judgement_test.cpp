@@ -65,6 +65,25 @@ TEST_F(Judging, five_passes_without_a_new_best_bar_the_cause) {
     EXPECT_FALSE(corner.focus);
 }
 
+// Some cannot do it, and some do not want to.
+TEST_F(Judging, a_fault_that_costs_nothing_is_told_five_times) {
+    const SegmentCause coasts{.advice = {no_coast}};
+    const auto coast = [&] {
+        if (corner.active) corner.focus->heard_laps[++lap] = 0;
+        corner.ranked_causes = {coasts};
+        const OpenPass open{.lap_epoch = lap, .loop_was_active = true};
+        (void)judge_segment_pass(corner, {open, compared(on_pace), {}, {coasts.advice}, false}, history,
+                                 clock);
+    };
+    coast();
+    for (int told = 0; told < 5; ++told) {
+        EXPECT_TRUE(corner.active) << told;
+        coast();
+    }
+    coast();
+    EXPECT_FALSE(corner.active);
+}
+
 TEST_F(Judging, a_focus_yields_only_to_another_cause) {
     pass(early);
     pass({.seconds = 10.5});

@@ -98,6 +98,30 @@ TEST_F(FocusOutcomes, a_wet_session_teaches_nothing_but_itself) {
     EXPECT_THAT(load_session_losses(db, now.session_id).value(), IsEmpty()) << "and none of another evening";
 }
 
+// Who asks what to work on is in the rain, and the dry laps before it are another matter.
+TEST_F(FocusOutcomes, a_session_that_turned_wet_has_the_lessons_of_its_last_laps) {
+    const PracticeKey session = new_session();
+    const auto lap = [&](bool is_wet) {
+        ASSERT_TRUE(
+            db.run("INSERT INTO laps (session_id, lap_number, lap_time, is_wet) VALUES (?, 1, 150, ?)",
+                   session.session_id, is_wet));
+    };
+    const auto lessons = [&](bool is_wet) {
+        std::vector<std::int64_t> corners;
+        const auto losses = load_session_losses(db, session.session_id, is_wet);
+        for (const CauseLossRow& row : losses.value()) corners.push_back(row.segment);
+        return corners;
+    };
+    lose(session, 1, "brake_later", 2, 2);
+    lap(false);
+    EXPECT_THAT(lessons(false), ElementsAre(1));
+    EXPECT_THAT(lessons(true), IsEmpty()) << "it has just begun to rain";
+    clock.advance(std::chrono::minutes(10));
+    lose(session, 3, "no_coast", 1, 2);
+    lap(true);
+    EXPECT_THAT(lessons(true), ElementsAre(3));
+}
+
 TEST_F(FocusOutcomes, what_was_put_right_is_no_lesson_for_the_next_session) {
     learn_corners();
     const PracticeKey last = new_session();
