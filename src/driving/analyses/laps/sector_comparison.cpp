@@ -117,9 +117,19 @@ void SectorComparison::observe(const Tick& tick) {
 }
 
 Remark SectorComparison::told_slow(CoachingMessage line, const Sector& sector) {
-    if (sector.index + 1 == sectors) return line;
-    return {std::move(line),
-            [index = sector.index](SectorComparison& self) { self.told_slow_[index] = true; }};
+    const auto told = [index = sector.index,
+                       said = std::pair(line.category, line.key)](SectorComparison& self) {
+        self.told_slow_[index] = index + 1 < sectors;
+        ++self.times_told_slow_[said];
+    };
+    return {std::move(line), told};
+}
+
+// His best may have been luck: then each lap has the same to say.
+bool SectorComparison::is_worn_out(const CoachingMessage& line) const {
+    constexpr int enough = 3;
+    const auto told = times_told_slow_.find({line.category, line.key});
+    return told != times_told_slow_.end() && told->second >= enough;
 }
 
 std::optional<double> SectorComparison::reference(const Tick& tick, const Sector& sector) const {
@@ -148,6 +158,7 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
     const bool ends_lap = tick.sector->index + 1 == std::ssize(best_);
     const bool waits = ends_lap && !(lap_done_at_ && seconds_between(*lap_done_at_, tick.at) < just_now);
     Line line = judge_sector(tick);
+    if (line && is_worn_out(line->line)) line.reset();
     until_lap_is_done_.reset();
     if (waits)
         until_lap_is_done_ = std::move(line);

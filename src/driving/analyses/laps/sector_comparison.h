@@ -4,7 +4,9 @@
 #include "driving/tick/tick.h"
 
 #include <array>
+#include <map>
 #include <optional>
+#include <string>
 #include <vector>
 
 namespace driving {
@@ -31,6 +33,7 @@ private:
     [[nodiscard]] std::optional<double> reference(const Tick& tick, const Sector& sector) const;
     static Line compare(const Tick& tick, const Sector& sector, double best);
     static Remark told_slow(coaching::CoachingMessage line, const Sector& sector);
+    [[nodiscard]] bool is_worn_out(const coaching::CoachingMessage& line) const;
     bool repeats_loss(std::size_t sector, double loss, double threshold);
 
     std::array<std::optional<double>, sectors> best_{};  // s, of this session
@@ -38,6 +41,7 @@ private:
     std::optional<double> best_before_;                  // ... of the sector that has just ended
     std::array<std::vector<double>, sectors> losses_{};  // s, on laps that followed each other
     std::array<bool, sectors> in_traffic_{}, told_slow_{};
+    std::map<std::pair<std::string, std::string>, int> times_told_slow_;  // by sector and size of the loss
     std::optional<Instant> held_up_since_;
     bool comes_from_out_lap_ = false;  // and no sector has ended since
     bool is_of_out_lap_ = false;       // the one that has just ended

@@ -72,6 +72,22 @@ TEST_F(SectorLines, name_a_loss_that_repeats_itself) {
     EXPECT_EQ(drive(34'200), Keys{"sector.recurring_loss"});
 }
 
+TEST_F(SectorLines, say_the_same_three_times) {
+    set_best(30);
+    const auto hear_of = [&](std::int32_t ms) {
+        wait(90);
+        const SectorEnd end{.index = 1, .time_ms = ms};
+        tick.sector = &end;
+        return hear(comparison);
+    };
+    for (int lap = 0; lap < 3; ++lap) {
+        EXPECT_EQ(hear_of(30'600), Keys{"sector.slower_med"});
+        EXPECT_EQ(hear_of(30'100), Keys{});
+    }
+    EXPECT_EQ(hear_of(30'600), Keys{});
+    EXPECT_EQ(hear_of(31'600), Keys{"sector.slower_big"}) << "that is news";
+}
+
 TEST_F(SectorLines, are_few_in_qualifying) {
     tick.qualifying = true;
     EXPECT_EQ(drive(30'000), Keys{});
