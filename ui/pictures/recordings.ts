@@ -96,10 +96,11 @@ const drives = [
   ["le_mans", "Toyota GR010 Hybrid", "lmu", 208.465],
   ["Nürburgring 24h", "BMW M4 GT3", "acc", 0],
   ["mount_panorama", "mercedes_amg_gt3_evo", "acc", 121.074],
+  ["brands_hatch", "Mazda MX-5 Cup", "iracing", 59.623, "indy"],
 ] as const;
 const sessions = (count: number) =>
   Array.from({ length: count }, (_, n) => {
-    const [track_name, car_name, game, best_lap_time] = drives[n % drives.length]!;
+    const [track_name, car_name, game, best_lap_time, track_layout] = drives[n % drives.length]!;
     return {
       session_id: count - n,
       track_name,
@@ -111,6 +112,7 @@ const sessions = (count: number) =>
       consistency_std_dev: 0.61,
       game,
       session_type: 0,
+      track_layout,
     };
   });
 const long = "Müller-Großmannsdörfer <img src=x onerror=alert(1)> 🏁 \u202eedoc ".repeat(8);

@@ -10,7 +10,8 @@ import { prose as inOwnDecimals } from "./prose";
 // Of one that the program does not know, the words: "ks_porsche_911_gt3" -> "KS Porsche 911 GT3"
 export const carName = (id: string, game?: string | null) =>
   game === "lmu" ? modelOf(id) : (cars[id] ?? inWords(id, (word) => word.length < 4 || /\d/.test(word)));
-export const trackName = (id: string) => tracks[id.toLowerCase().replaceAll(" ", "_")] ?? inWords(id, () => false);
+export const trackName = (id: string, layout?: string | null) =>
+  (tracks[id.toLowerCase().replaceAll(" ", "_")] ?? inWords(id, () => false)) + (layout ? ` (${layout.replaceAll("_", " ")})` : "");
 
 // What the program calls a corner: "Turn 7", "Variante Ascari (Exit)", or as everybody does
 export const cornerName = (name: string) =>
