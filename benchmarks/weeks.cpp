@@ -2,14 +2,19 @@
 // each a start of the program of its own. He corrects a part of a fault when he is told, and by the next
 // evening a part of that is forgotten. Every line is printed with what was true, and in the end what all of
 // them were worth.
-//     tools/isolated build/release/benchmark_weeks [--driver learner] [--evenings 16]
+//     tools/isolated build/release/benchmark_weeks [--driver learner] [--evenings 16] [--game lmu]
 // A table has the drivers at the end of this file; without one it takes them all, which lasts some minutes.
 // Several that run side by side without tools/isolated read each other's game.
+#include "ai_coach/answers/session_facts.h"
+#include "ai_coach/answers/spoken_answers.h"
 #include "base/numbers.h"
 #include "base/record/json.h"
 #include "base/statistics.h"
 #include "base/text.h"
 #include "coaching/segments/action_table.h"
+#include "database/coaching/consistency.h"
+#include "database/driving/session_history.h"
+#include "database/reports/delta_trace.h"
 #include "loop/cockpit.h"
 #include "simulator/arguments.h"
 #include "simulator/circuit.h"
@@ -29,6 +34,7 @@ namespace {
 using namespace simulator;
 using coaching::LoopAction;
 using Line = Cockpit::Line;
+using ai_coach::VoiceCommand;
 
 // ---- what is kept from one evening to the next ------------------------------------------------------------
 
@@ -347,6 +353,12 @@ public:
             game_of(weeks.game).make({.folder = game_.folder, .track = evening_.track, .car = evening_.car});
         game_.moment_at = [this](double at) { return moment_at(at); };
         cockpit_.on_line = [this](const Line& line) { hear(line); };
+        cockpit_.before_tick = [this](const LockStep& game) {
+            if (has_asked_ || game.time < 0.85 * game.drive.end()) return;
+            has_asked_ = true;
+            ask("What should I focus on?", {VoiceCommand::Kind::focus});
+            ask("Turn one?", {.kind = VoiceCommand::Kind::corner, .corner = 1});
+        };
     }
 
     void spend() {
@@ -356,6 +368,7 @@ public:
         fmt::print("---- he can drive {:.2f} s by now, his best lap was {:.2f} s\n", tonight_.pace,
                    std::ranges::min(tonight_.laps));
         for (const auto& line : cockpit_.heard) judge(line, "at the end");
+        look_at_pages();
         driver_.sum_up(named_);
         driver_.sleep();
         constexpr int bearable = 3;
@@ -387,6 +400,32 @@ private:
         }
         return moment;
     }
+    void ask(std::string_view words, const VoiceCommand& question) {
+        const ai_coach::FactSources sources{cockpit_.reader,         cockpit_.rows,
+                                            cockpit_.coaching_state, cockpit_.connection.last_frame,
+                                            cockpit_.texts,          cockpit_.clock};
+        const auto facts = gather_facts(sources, question).value();
+        fmt::print("asked:  \"{}\"\n        \"{}\"\n", words,
+                   answer_from_facts(question, facts, cockpit_.texts).value_or(""));
+    }
+    // What the page of this session says of his best lap, and how even it calls him
+    void look_at_pages() {
+        database::Database& db = *cockpit_.reader.lock();
+        const std::int64_t session = cockpit_.rows.last_session.get().value();
+        const auto stats = get_session_stats(db, session).value();
+        if (const auto even = get_consistency_metrics(db, session).value())
+            fmt::print("page:   {:.0f} out of 100 for his consistency\n", even->overall_score);
+        const auto laps = get_session_laps(db, session).value();
+        for (const database::LapData& lap : laps) {
+            if (lap.lap_time != stats.best_lap_time) continue;
+            const auto held = get_delta_traces(db, lap.lap_id, database::TrackName{stats.track_name},
+                                               database::CarName{stats.car_name})
+                                  .value();
+            if (held)
+                fmt::print("page:   his best lap, {:.2f} s, is held against {:.2f} s\n", lap.lap_time,
+                           held->reference_time);
+        }
+    }
     void hear(const Line& line) {
         judge(line, fmt::format("{:6.1f} s {}", line.at, truth_of(game_.drive.at(line.at))));
         if (const auto fault = driver_.fault_behind(line); fault != faults_.end())
@@ -395,7 +434,7 @@ private:
     }
     void judge(const CoachedDrive::Heard& line, std::string_view beside) {
         ++month_.lines;
-        ++times_[line.text];
+        if (!line.is("level6_")) ++times_[line.text];  // he has his place in the race back: that is news
         fmt::print("{}\n        \"{}\" [{}]\n", beside, line.text, line.category);
         const auto verdict = truth_.of(line, cockpit_);
         if (!verdict) return;
@@ -417,6 +456,7 @@ private:
     AnotherEvening cockpit_;
     LockStep game_;
     Keys keys_;
+    bool has_asked_ = false;
     std::set<double> named_;            // faults, by their place
     std::map<std::string, int> times_;  // that he heard each sentence
 };
@@ -533,10 +573,13 @@ int main(int count, char** words) {
     Arguments arguments({words, static_cast<std::size_t>(count)});
     const std::string wanted = arguments.text("--driver", "");
     const int evenings = arguments.number("--evenings", std::numeric_limits<int>::max());
+    const std::string game = arguments.text("--game", "");
     arguments.done();
     std::vector<std::pair<std::string_view, Month>> months;
-    for (const Weeks& weeks : all_weeks())
-        if (wanted.empty() || wanted == weeks.driver)
-            months.emplace_back(weeks.driver, live_through(weeks, evenings));
+    for (Weeks weeks : all_weeks()) {
+        if (!wanted.empty() && wanted != weeks.driver) continue;
+        if (!game.empty()) weeks.game = game;
+        months.emplace_back(weeks.driver, live_through(weeks, evenings));
+    }
     for (const auto& [driver, month] : months) print(month, driver);
 }
