@@ -96,6 +96,13 @@ Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const Tra
         names::resolve_track_alias(track.text).key, car.display_name(), db.last_game());
 }
 
+Result<bool> has_driven_layout(Database& db, const TrackName& track, std::string_view layout) {
+    return db.row<bool>(
+        "SELECT EXISTS (SELECT 1 FROM sessions s JOIN laps l USING (session_id) WHERE s.track_name = ?1 "
+        "AND l.track_layout = ?2 AND l.lap_time > 0)",
+        names::resolve_track_alias(track.text).key, layout);
+}
+
 Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id) {
     std::vector<SessionLapTimes> sessions;
     auto laps = TRY(

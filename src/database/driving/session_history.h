@@ -67,6 +67,9 @@ Result<std::vector<std::string>> get_user_games(Database& db);
 Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const TrackName& track,
                                                          const CarName& car);
 
+// Whether there is a timed lap on this layout of the track, in any car.
+Result<bool> has_driven_layout(Database& db, const TrackName& track, std::string_view layout);
+
 // The clean laps of one session, in their order.
 struct SessionLapTimes {
     std::int64_t session_id = 0;

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "coaching/trigger.h"
+#include "database/driving/session_history.h"
 #include "driving/analyses/phrases.h"
 #include "names/track_identity.h"
 
@@ -25,8 +26,8 @@ IntroType intro_of(bool first_ever, bool first_at_track, std::int64_t days_break
     return days_since_track_visit >= 30 ? IntroType::ReturnToTrack : IntroType::Familiar;
 }
 
-int familiarity(std::int32_t laps, std::int32_t sessions) {
-    if (laps == 0) return sessions > 0 ? 1 : 0;
+int familiarity(std::int32_t laps, std::int32_t sessions, bool is_new_layout) {
+    if (laps == 0 || is_new_layout) return sessions > 0 ? 1 : 0;
     return laps <= 25 ? 1 : laps <= 100 ? 2 : laps <= 500 ? 3 : 4;
 }
 
@@ -116,10 +117,12 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
         is_counted_ = true;
     }
     const Visit visit = visit_.value_or(Visit());
+    const bool is_new_layout =
+        session.layout && !has_driven_layout(db, session.track, *session.layout).value_or(true);
     DriverSessionContext context{
         .intro =
             intro_of(visit.first_ever, visit.first_at_track, visit.days_break, visit.days_since_track_visit),
-        .familiarity = familiarity(visit.stats.lap_count, visit.stats.session_count),
+        .familiarity = familiarity(visit.stats.lap_count, visit.stats.session_count, is_new_layout),
         .has_been_here = has_been_here_ && visit.days_break == 0,
         .track = session.track.text,
         .track_laps = visit.stats.lap_count,
