@@ -13,7 +13,8 @@ struct Slides {
     std::array<std::uint32_t, 3> understeer{}, oversteer{};
 };
 constexpr auto description(Of<Slides>) {
-    return record("Slides", field<&Slides::laps>(), field<&Slides::understeer>(), field<&Slides::oversteer>());
+    return record("Slides", field<&Slides::laps>(), field<&Slides::understeer>(),
+                  field<&Slides::oversteer>());
 }
 
 // A setup as it was driven in a session, or as it was proposed. The values are the game's clicks.
