@@ -272,7 +272,7 @@ static void setup_step(benchmark::State& state) {
         if (number % a_session == 0) rows.session.set(shop.begin_session(10));
         if (number == a_session) after_a_session = mallinfo2().uordblks;
         auto frame = std::make_shared<telemetry::TelemetryData>(simulator::frame_of(race.at(now)));
-        frame->brake_temp.fill(760);
+        frame->brake_temp = simulator::all_wheels(760);
         shop.clock.advance(std::chrono::milliseconds(33));
         const telemetry::FrameTick tick{
             .frame = frame, .settings = config, .at = shop.clock.now(), .now = now, .tick = ++number};

@@ -195,7 +195,7 @@ TEST_F(SetupEngineer, rests_while_spectating) {
 
 TEST_F(SetupEngineer, a_game_without_a_folder_is_told_of_once) {
     std::filesystem::remove_all(home);
-    frame.brake_temp.fill(760);
+    frame.brake_temp = simulator::all_wheels(760);
     join();
     laps(8);
     EXPECT_EQ(log.count("no setups dir"), 1);
@@ -312,7 +312,7 @@ TEST_F(SetupEngineer, one_file_has_the_cure_for_hot_brakes_and_for_the_pressures
 TEST_F(SetupEngineer, no_file_follows_one_that_the_driver_has_not_loaded) {
     frame.cold_tyre_pressure = simulator::all_wheels(22);
     frame.tyre_pressure = simulator::all_wheels(27.4F);
-    frame.brake_temp.fill(760);
+    frame.brake_temp = simulator::all_wheels(760);
     join();
     laps(8);
     EXPECT_EQ(log.count("Auto-exported setup to"), 1);

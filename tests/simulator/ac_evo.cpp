@@ -170,6 +170,7 @@ private:
         graphics_.set(graphics::tc_level, 4);
         graphics_.set(graphics::abs_level, 3);
         graphics_.set(graphics::engine_map, 1);
+        graphics_.set(graphics::oil_temp, 102);
 
         graphics_.set(graphics::damage, {as_float(car.front_damage)});
         set_physics(physics_, car, {.packet = packet_, .lost_part = 1});

@@ -205,6 +205,7 @@ private:
         page_.set(page::surfaces, {ground, ground, ground, ground});
         page_.set(page::aerodynamics, as_float(1 - car.front_damage));
         page_.set(page::water_temp, as_float(car.water_temp));
+        page_.set(page::oil_temp, 102);
         page_.set(page::suspension_deflection, {0.04, 0.04, 0.04, 0.04});
         page_.set(page::ride_height, {0.055, 0.055, 0.07, 0.07});
         page_.set(page::traction_control, car.tc_works ? 5 : 1);

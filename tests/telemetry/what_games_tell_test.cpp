@@ -16,7 +16,10 @@ enum class When : std::uint8_t { never, in_pits, over_web, always };
 constexpr When no = When::never, pits = When::in_pits, web = When::over_web, yes = When::always;
 
 double number(double value) { return value; }
-double number(const telemetry::Wheels& wheels) { return wheels[0]; }
+template <std::size_t n>
+double number(const std::array<float, n>& values) {
+    return values[0];
+}
 double number(const std::array<telemetry::Vec3, 4>& treads) { return treads[0][1]; }
 
 using Value = std::optional<double>;
@@ -84,8 +87,15 @@ constexpr std::array rows{
     Row{"delta_to_best_ms",  {yes,  no,   yes,  yes,  no,   yes,  no,   no,   no},  told<&F::delta_to_best_ms>,
         [](const CarState& car) { return car.to_best ? Value(*car.to_best * 1000) : std::nullopt; }, 60},
     Row{"brake_bias",        {yes,  yes,  yes,  yes,  yes,  yes,  yes,  yes,  no},
-        [](const F& frame) { return frame.brake_bias > 0 ? Value(frame.brake_bias) : std::nullopt; },
-        [](const CarState&) { return Value(65); }, 15},
+        told<&F::brake_bias>, [](const CarState&) { return Value(65); }, 15},
+    Row{"brake_temp",        {yes,  yes,  yes,  yes,  yes,  no,   yes,  yes,  no},  told<&F::brake_temp>,
+        [](const CarState& car) { return Value(car.brake_temp[0]); }, 1},
+    Row{"water_temp",        {yes,  no,   yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::water_temp>,
+        [](const CarState& car) { return Value(car.water_temp); }, 1},
+    Row{"oil_temp",          {no,   no,   yes,  yes,  yes,  yes,  no,   yes,  no},  told<&F::oil_temp>},
+    Row{"ride_height",       {no,   yes,  yes,  yes,  yes,  no,   no,   yes,  no},  told<&F::ride_height>,
+        [](const CarState&) { return Value(55); }, 0.1},
+    Row{"max_suspension_travel", {no, yes, no,  no,   no,   no,   no,   no,   no},  told<&F::max_suspension_travel>},
     Row{"session's kind",    {yes,  yes,  yes,  yes,  yes,  yes,  yes,  yes,  no},
         [](const F& frame) { const auto kind = frame.session.kind(); return kind ? Value(static_cast<int>(*kind)) : std::nullopt; },
         [](const CarState&) { return Value(static_cast<int>(telemetry::SessionKind::practice)); }},

@@ -110,8 +110,9 @@ std::string top_corners(const SessionFigures& figures) {
 }
 
 std::optional<float> brake_bias(const LiveFacts& live) {
-    if (!live.game || !is_reading(live.frame.brake_bias)) return std::nullopt;
-    return setups::catalogue_value_delta(*live.game, live.frame.car, live.frame.brake_bias);
+    const float* told = live.frame.brake_bias.if_told();
+    if (!live.game || !told) return std::nullopt;
+    return setups::catalogue_value_delta(*live.game, live.frame.car, *told);
 }
 
 std::string vehicle_dynamics(const LiveFacts& live) {

@@ -219,7 +219,7 @@ FrameRow row_of(const TelemetryData& frame) {
         .tc = if_told(frame.tc),
         .g_lat = within(frame.g_lat, highest_g),
         .g_lon = within(frame.g_lon, highest_g),
-        .brake_temp = finite(frame.brake_temp),
+        .brake_temp = if_told(frame.brake_temp),
         .world = place && is_finite(*place) ? std::array<Maybe, 3>{(*place)[0], (*place)[1], (*place)[2]}
                                             : std::array<Maybe, 3>{},
         .abs = if_told(frame.abs),
@@ -261,7 +261,7 @@ void fill(TelemetryData& frame, const FrameRow& row) {
     if (row.abs) frame.abs = *row.abs;
     frame.g_lat = row.g_lat;
     frame.g_lon = row.g_lon;
-    frame.brake_temp = or_zero(row.brake_temp);
+    frame.brake_temp = told_if_known(row.brake_temp);
     if (const auto& [x, y, z] = row.world; x && y && z) frame.player_world_position = Vec3{*x, *y, *z};
     frame.is_in_pit_lane = row.is_in_pit_lane.value_or(false);
     frame.is_in_pit = row.is_in_pit.value_or(false);

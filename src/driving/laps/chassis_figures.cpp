@@ -19,10 +19,7 @@ void ChassisFigures::add(const telemetry::TelemetryData& frame) {
     if (frame.is_in_pit || frame.is_in_pit_lane || !(frame.speed > 5)) return;
     ++ticks_;
     tells_forces_ |= frame.tyre_lateral_force != telemetry::Wheels{};
-    ticks_without_height_ += frame.ride_height[0] == 0 || frame.ride_height[1] == 0;
-    for (std::size_t axle = 0; axle < lowest_.size(); ++axle)
-        if (const float height = frame.ride_height[axle]; height > 0)
-            lowest_[axle] = std::min(lowest_[axle].value_or(height), height);
+    add_height(frame.ride_height.if_told());
     constexpr float cornering = 0.3F;  // g
     if (!(std::fabs(frame.g_lat) >= cornering)) return;
     for (std::size_t wheel = 0; wheel < lateral_.size(); ++wheel) {
@@ -33,6 +30,14 @@ void ChassisFigures::add(const telemetry::TelemetryData& frame) {
         tyre.peak = std::max(tyre.peak, use);
         ++tyre.samples;
     }
+}
+
+void ChassisFigures::add_height(const std::array<float, 2>* height) {
+    ticks_without_height_ += !height || (*height)[0] == 0 || (*height)[1] == 0;
+    if (!height) return;
+    for (std::size_t axle = 0; axle < lowest_.size(); ++axle)
+        if (const float now = (*height)[axle]; now > 0)
+            lowest_[axle] = std::min(lowest_[axle].value_or(now), now);
 }
 
 void ChassisFigures::tell() const {

@@ -15,6 +15,8 @@ public:
     void tell() const;
 
 private:
+    void add_height(const std::array<float, 2>* height);
+
     struct LateralUse {  // of a tyre: the side force for each unit of load
         double sum = 0;
         std::uint32_t samples = 0;

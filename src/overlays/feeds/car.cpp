@@ -36,19 +36,20 @@ std::optional<TireData> tires(const Moment& now) {
 
 std::optional<SpeedometerData> speedometer(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
-    const auto bias = setups::catalogue_value_delta(now.tick.game, frame.car, frame.brake_bias);
-    return SpeedometerData{.speed = frame.speed,
-                           .gear = shown_gear(now),
-                           .rpms = frame.rpms,
-                           .max_rpms = frame.max_rpms,
-                           .shift_rpm = frame.shift_rpm,
-                           .brake_bias = frame.brake_bias > 0 ? bias : std::nullopt,
-                           .tc_level = if_told(frame.tc_level),
-                           .abs_level = if_told(frame.abs_level),
-                           .engine_map = if_told(frame.engine_map),
-                           .speed_limiter = frame.speed_limiter,
-                           .tc_in_action = frame.tc_works(),
-                           .abs_in_action = frame.abs_works()};
+    const float* bias = frame.brake_bias.if_told();
+    return SpeedometerData{
+        .speed = frame.speed,
+        .gear = shown_gear(now),
+        .rpms = frame.rpms,
+        .max_rpms = frame.max_rpms,
+        .shift_rpm = frame.shift_rpm,
+        .brake_bias = bias ? setups::catalogue_value_delta(now.tick.game, frame.car, *bias) : std::nullopt,
+        .tc_level = if_told(frame.tc_level),
+        .abs_level = if_told(frame.abs_level),
+        .engine_map = if_told(frame.engine_map),
+        .speed_limiter = frame.speed_limiter,
+        .tc_in_action = frame.tc_works(),
+        .abs_in_action = frame.abs_works()};
 }
 
 std::optional<GForceData> gforce_meter(const Moment& now) {

@@ -14,8 +14,7 @@ constexpr auto description(Of<TyreBands>) {
 }
 
 struct TireData {
-    telemetry::Told<telemetry::Wheels> core_temp, surface_temp, pressure, wear;
-    telemetry::Wheels brake_temp{};
+    telemetry::Told<telemetry::Wheels> core_temp, surface_temp, pressure, wear, brake_temp;
     telemetry::Told<std::array<telemetry::Vec3, 4>> tread_temp;  // inner, middle, outer
     std::string compound;
     std::int32_t age_laps = 0;

@@ -1,5 +1,7 @@
 #include "setups/evidence/bottoming.h"
 
+#include "setups/or_zero.h"
+
 #include <cstring>
 
 namespace setups::evidence {
@@ -16,9 +18,10 @@ std::string arming_text(const BottomingLimits& limits, std::size_t axle) {
 
 void Bottoming::see(const Moment& moment, const BottomingLimits& limits, EventCounts& events) {
     const auto& frame = moment.frame;
+    const auto full_travel = or_zero(frame.max_suspension_travel.if_told());
     // NOLINTNEXTLINE(bugprone-suspicious-memory-comparison): a NaN is no news either
-    if (std::memcmp(&full_travel_, &frame.max_suspension_travel, sizeof full_travel_) != 0) {
-        full_travel_ = frame.max_suspension_travel;
+    if (std::memcmp(&full_travel_, &full_travel, sizeof full_travel_) != 0) {
+        full_travel_ = full_travel;
         setup_log.info("[SETUP] CVX-3808: bottoming limits {} mm, arm front {} rear {} mm, travel now {} mm",
                        wheels_text(full_travel_), arming_text(limits, front_axle),
                        arming_text(limits, rear_axle), wheels_text(frame.suspension_travel));

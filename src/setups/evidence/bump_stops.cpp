@@ -1,6 +1,7 @@
 #include "setups/evidence/bump_stops.h"
 
 #include "setups/cars/acc_catalogue.h"
+#include "setups/or_zero.h"
 
 #include <fmt/ranges.h>
 
@@ -74,7 +75,7 @@ BottomingLimits BumpStops::limits(const PerWheel<float>& full_travel,
 
 void BumpStops::see(const Moment& moment, const std::optional<PerWheel<float>>& static_travel) {
     const auto& frame = moment.frame;
-    const BottomingLimits stops = limits(frame.max_suspension_travel, static_travel);
+    const BottomingLimits stops = limits(or_zero(frame.max_suspension_travel.if_told()), static_travel);
     if (moment.new_lap) {
         if (lap_.counts && lap_.loaded_ticks >= 300) finish_lap(stops, static_travel);
         lap_ = {.counts = true};

@@ -1,6 +1,7 @@
 #include "setups/evidence/collector.h"
 
 #include "setups/garages/garage.h"
+#include "setups/or_zero.h"
 
 namespace setups::evidence {
 
@@ -14,7 +15,7 @@ void Collector::see(const telemetry::TelemetryData& frame, names::GameKind game,
     static_travel_.see(moment);
     stint_.straights.see(moment);
     if (garage_or_none(game).files_bump_stops) bump_stops.see(moment, static_travel_.mm());
-    limits_ = bump_stops.limits(frame.max_suspension_travel, static_travel_.mm());
+    limits_ = bump_stops.limits(or_zero(frame.max_suspension_travel.if_told()), static_travel_.mm());
     if (!moment.is_driving()) return;
     note_readings(moment);
     stint_.bottoming.see(moment, limits_, stint_.events);
@@ -34,8 +35,8 @@ void Collector::note_readings(const Moment& moment) {
     };
     note_level(frame.tc_works(), frame.tc_level, stint_.tc_level);
     note_level(frame.abs_works(), frame.abs_level, stint_.abs_level);
-    if (frame.ride_height[front_axle] > 0 && frame.ride_height[rear_axle] > 0)
-        stint_.ride_height_mm = frame.ride_height;
+    if (const auto* height = frame.ride_height.if_told(); height && std::ranges::min(*height) > 0)
+        stint_.ride_height_mm = *height;
     const auto raise = [](float& peak, float value) {
         if (std::isfinite(value)) peak = std::max(peak, std::fabs(value));
     };

@@ -28,12 +28,13 @@ void fold_wheels(Row& row, const telemetry::TelemetryData& frame) {
     constexpr float least_psi = 10, most_psi = 45;
     const PerWheel<float> temps = or_zero(driving::tyre_temperatures(frame)),
                           hot_psi = or_zero(frame.tyre_pressure.if_told()),
-                          cold_psi = or_zero(frame.cold_tyre_pressure.if_told());
+                          cold_psi = or_zero(frame.cold_tyre_pressure.if_told()),
+                          brakes = or_zero(frame.brake_temp.if_told());
     PerWheel<float> gains{};
     bool has_implausible = false, has_lost_pressure = false;
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
         blend_measured(row.avg_tire_temp[wheel], temps[wheel]);
-        blend_measured(row.avg_brake_temp[wheel], frame.brake_temp[wheel]);
+        blend_measured(row.avg_brake_temp[wheel], brakes[wheel]);
         const float hot = hot_psi[wheel], cold = cold_psi[wheel];
         if (!(hot >= least_psi && hot <= most_psi)) {
             has_implausible = true;

@@ -19,7 +19,7 @@ LiveCar live_car(const telemetry::TelemetryData& frame) {
     return {.tyres = fitted_tyre_kind(frame),
             .levels = {or_zero(frame.tc_level.if_told()), or_zero(frame.tc2_level.if_told()),
                        or_zero(frame.abs_level.if_told()), or_zero(frame.engine_map.if_told())},
-            .brake_bias = frame.brake_bias,
+            .brake_bias = or_zero(frame.brake_bias.if_told()),
             .in_pits = in_pits,
             .is_parked = frame.is_in_pit && frame.speed < 1,  // not in a queue in the pit lane
             .is_driving = !in_pits && frame.speed > 5};

@@ -13,14 +13,14 @@ void read_frame(SetupMetrics& sample, const telemetry::TelemetryData& frame) {
     sample.session_kind = session_kind(frame.session);
     sample.compound_class = compound_class(frame);
     sample.speed_kmh = frame.speed;
-    sample.oil_temp = frame.oil_temp;
-    sample.water_temp = frame.water_temp;
+    sample.oil_temp = or_zero(frame.oil_temp.if_told());
+    sample.water_temp = or_zero(frame.water_temp.if_told());
     sample.tire_zone_temps = or_zero(frame.tyre_inner_temp.if_told());
     sample.tire_temps = or_zero(driving::tyre_temperatures(frame));
     sample.tire_pressures = or_zero(frame.tyre_pressure.if_told());
     sample.cold_pressures = or_zero(frame.cold_tyre_pressure.if_told());
-    sample.brake_temps = sample.brake_temp_peaks = frame.brake_temp;
-    sample.brake_bias = frame.brake_bias;
+    sample.brake_temps = sample.brake_temp_peaks = or_zero(frame.brake_temp.if_told());
+    sample.brake_bias = or_zero(frame.brake_bias.if_told());
     sample.suspension_travel_mm = frame.suspension_travel;
 }
 

@@ -72,7 +72,7 @@ void fill_wheels(TelemetryData& frame, Fields page) {
     frame.suspension_travel = times(page[page::suspension_travel], mm_of_m);
     constexpr float mm_of_cm = 10;
     const Wheels height = times(page[page::ride_height], mm_of_cm);
-    frame.ride_height = {(height[0] + height[1]) / 2, (height[2] + height[3]) / 2};
+    frame.ride_height = axle_means(height);
 }
 
 void fill_damage(TelemetryData& frame, Fields page) {

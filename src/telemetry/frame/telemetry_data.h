@@ -89,8 +89,8 @@ struct TelemetryData {
     float g_lat = 0;             // lateral acceleration in g
     float g_lon = 0;             // longitudinal acceleration in g
     bool speed_limiter = false;  // pit-lane speed limiter engaged
-    float water_temp = 0;        // coolant temperature, °C
-    float oil_temp = 0;          // °C
+    Told<float> water_temp;      // coolant temperature, °C
+    Told<float> oil_temp;        // °C
     Told<float> turbo_pressure;  // turbo boost, bar
     float exhaust_temperature = 0;
     bool engine_overheating = false;  // the game warns that the engine is overheating
@@ -121,8 +121,8 @@ struct TelemetryData {
     std::int32_t tyre_set = 0;       // number of the tyre set fitted
 
     // Brakes
-    Wheels brake_temp{};                    // brake disc temperature, °C
-    float brake_bias = 0;                   // brake balance to the front axle, in percent
+    Told<Wheels> brake_temp;                // brake disc temperature, °C
+    Told<float> brake_bias;                 // brake balance to the front axle, in percent
     Wheels brake_pressure{};                // brake pressure at each wheel
     std::int32_t brake_compound_front = 0;  // front brake pad compound, a code
     std::int32_t brake_compound_rear = 0;   // rear brake pad compound, a code
@@ -132,13 +132,13 @@ struct TelemetryData {
     Told<Wheels> pads_left, discs_left;
 
     // Suspension, chassis and aerodynamics
-    Wheels suspension_travel{};             // damper deflection, mm
-    bool travel_from_rest = false;          // counted from the car at rest; not in the JSON form
-    Wheels max_suspension_travel{};         // mm
-    std::array<float, 2> ride_height{};     // ride height front then rear, mm
-    float kerb_vibration = 0;               // kerb vibration felt by the car
-    bool kerb_vibration_published = false;  // this game supplies kerb_vibration
-    Vec3 local_velocity{};                  // velocity in the car's own frame, m/s
+    Wheels suspension_travel{};              // damper deflection, mm
+    bool travel_from_rest = false;           // counted from the car at rest; not in the JSON form
+    Told<Wheels> max_suspension_travel;      // mm; 0 at a wheel whose suspension the game does not measure
+    Told<std::array<float, 2>> ride_height;  // ride height front then rear, mm
+    float kerb_vibration = 0;                // kerb vibration felt by the car
+    bool kerb_vibration_published = false;   // this game supplies kerb_vibration
+    Vec3 local_velocity{};                   // velocity in the car's own frame, m/s
     // acceleration in the car's own frame, m/s², in the order lateral, vertical, longitudinal
     Vec3 local_acceleration{};
     // orientation of the car as a 3-by-3 rotation matrix, row by row

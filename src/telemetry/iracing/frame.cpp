@@ -49,8 +49,8 @@ void fill_controls(TelemetryData& frame, const Row& row) {
     frame.g_lon = frame.local_acceleration[2] / standard_gravity;
     frame.local_velocity = {row.real("VelocityX"), row.real("VelocityY"), row.real("VelocityZ")};
     frame.player_heading = row.real("Yaw");
-    frame.water_temp = row.real("WaterTemp");
-    frame.oil_temp = row.real("OilTemp");
+    if (row.has("WaterTemp")) frame.water_temp = row.real("WaterTemp");
+    if (row.has("OilTemp")) frame.oil_temp = row.real("OilTemp");
     const std::int32_t warnings = row.whole("EngineWarnings");
     frame.engine_overheating = (warnings & water_too_hot) != 0;
     frame.speed_limiter = (warnings & pit_limiter) != 0;

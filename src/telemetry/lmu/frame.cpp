@@ -175,7 +175,7 @@ void fill_chassis(TelemetryData& frame, const Fields& car) {
     constexpr double mm = 1000;
     frame.suspension_travel = each_wheel(car, deflection, mm);
     const Wheels height = each_wheel(car, ride_height, mm);
-    frame.ride_height = {(height[0] + height[1]) / 2, (height[2] + height[3]) / 2};
+    frame.ride_height = axle_means(height);
     frame.brake_pressure = each_wheel(car, brake_pressure);
     frame.brake_bias = number((1 - car[motion::rear_brake_bias]) * 100);
 }

@@ -49,8 +49,8 @@ void fill_controls(TelemetryData& frame, Fields page) {
     frame.g_lon = -acceleration[2] / standard_gravity;
     frame.local_velocity = floats(page[page::local_velocity]);
     frame.local_acceleration = floats(page[page::local_acceleration]);
-    frame.water_temp = available(page[page::water_temp]);
-    frame.oil_temp = available(page[page::oil_temp]);
+    if (const float water = page[page::water_temp]; water >= 0) frame.water_temp = water;
+    if (const float oil = page[page::oil_temp]; oil >= 0) frame.oil_temp = oil;
     if (const float bar = page[page::turbo_pressure]; bar >= 0) frame.turbo_pressure = bar;
 
     if (const double percent = page[page::battery]; percent >= 0)
@@ -86,14 +86,14 @@ float slip(float tyre_speed, float car_speed) {
 void fill_wheels(TelemetryData& frame, Fields page) {
     const auto temps = page[page::tyre_temps];
     std::array<Vec3, 4> treads{};
-    Wheels slips{};
+    Wheels slips{}, brakes{};
     const auto brake_temps = page[page::brake_temps];
     const Wheels speeds = page[page::tyre_speed], condition = page[page::tyre_condition],
                  pressures = page[page::tyre_pressure];
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
         treads[wheel] = tread_from_inside(wheel, {temps[wheel][0], temps[wheel][1], temps[wheel][2]});
         slips[wheel] = slip(speeds[wheel], page[page::speed]);
-        frame.brake_temp[wheel] = available(brake_temps[wheel][0]);
+        brakes[wheel] = brake_temps[wheel][0];
     }
     const auto is_told = [](const Vec3& tread) { return std::ranges::min(tread) >= 0; };
     if (std::ranges::all_of(treads, is_told)) {
@@ -106,17 +106,18 @@ void fill_wheels(TelemetryData& frame, Fields page) {
     }
     frame.surface_grip = mean(available(page[page::tyre_grip]));
     if (is_available(condition)) frame.tyre_wear = wear_of(condition);
+    if (is_available(brakes)) frame.brake_temp = brakes;
     if (is_available(pressures)) frame.tyre_pressure = times(pressures, psi_of_kpa);
     frame.tyre_dirty_level = available(page[page::tyre_dirt]);
     frame.brake_pressure = available(page[page::brake_pressure]);
     const float rear = page[page::rear_brake_bias];
-    frame.brake_bias = rear < 0 ? 50 : (1 - rear) * 100;
+    frame.brake_bias = rear < 0 ? Told<float>::only_for_pages(50) : (1 - rear) * 100;
     const Whole subtype = page[page::tyre_subtype];
     frame.tyre_compound = static_cast<std::uint8_t>(std::clamp(subtype, 0, 255));
     frame.tyre_compound_name = tyre_compound_name(subtype, page[page::tyre_type]);
     frame.suspension_travel = times(floats(page[page::suspension_deflection]), mm_of_m);
     const Wheels height = times(floats(page[page::ride_height]), mm_of_m);
-    frame.ride_height = {(height[0] + height[1]) / 2, (height[2] + height[3]) / 2};
+    frame.ride_height = axle_means(height);
 }
 
 void fill_damage(TelemetryData& frame, Fields page) {

@@ -49,6 +49,11 @@ void limit(Range range, Values&... values) {
     (drop_outside(range, values), ...);
 }
 
+// No engine runs at 0 °C, and no car brakes with its rear wheels alone.
+void drop_unless_positive(Told<float>& figure) {
+    if (const float* told = figure.if_told(); told && !(*told > 0)) figure = {};
+}
+
 // No tyre is at exactly 0 °C: that stands in memory that the game has not filled.
 template <class T, std::size_t n>
 void drop_unfilled(Told<std::array<T, n>>& temperatures) {
@@ -62,6 +67,7 @@ void limit_car(TelemetryData& f) {
     drop_unfilled(f.tyre_inner_temp);
     for (Told<Wheels>* psi : {&f.tyre_pressure, &f.cold_tyre_pressure})
         if (psi->is(Wheels{})) *psi = {};  // one tyre may be flat
+    for (Told<float>* figure : {&f.water_temp, &f.oil_temp, &f.brake_bias}) drop_unless_positive(*figure);
     limit(degrees, f.water_temp, f.oil_temp, f.exhaust_temperature, f.tyre_core_temp, f.tyre_surface_temp,
           f.tyre_inner_temp, f.brake_temp);
     limit(psi, f.tyre_pressure, f.cold_tyre_pressure);

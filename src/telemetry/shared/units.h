@@ -19,6 +19,11 @@ template <std::size_t n>
     return values;
 }
 
+// Front and rear, of the four wheels
+[[nodiscard]] constexpr std::array<float, 2> axle_means(const std::array<float, 4>& wheels) {
+    return {(wheels[0] + wheels[1]) / 2, (wheels[2] + wheels[3]) / 2};
+}
+
 // Without their signs
 template <std::size_t n>
 [[nodiscard]] std::array<float, n> sizes(std::array<float, n> values) {

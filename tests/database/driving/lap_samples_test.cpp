@@ -64,7 +64,7 @@ TEST_F(LapSamples, a_driven_lap_reads_back) {
         EXPECT_EQ(read[i].gear, driven[i].gear);
         EXPECT_EQ(read[i].steer_angle, driven[i].steer_angle);
         EXPECT_EQ(told(read[i].tyre_core_temp), told(driven[i].tyre_core_temp));
-        EXPECT_EQ(read[i].brake_temp, driven[i].brake_temp);
+        EXPECT_EQ(told(read[i].brake_temp), told(driven[i].brake_temp));
         EXPECT_EQ(read[i].player_world_position, driven[i].player_world_position);
         EXPECT_EQ(read[i].sector_index, driven[i].sector_index);
         EXPECT_EQ(read[i].car, "Porsche 911 GT3 R");

@@ -70,7 +70,7 @@ TEST_F(Figures, aids_and_stops_count_each_time_that_they_begin) {
     TractionControl aids;
     Suspension suspension;
     tick.in_corner = &corner;
-    frame.max_suspension_travel.fill(100);
+    frame.max_suspension_travel = telemetry::Wheels{100, 100, 100, 100};
     for (const std::string_view lap : {"_xx_x_", "_xxxx_"}) {
         for (const char moment : lap) {
             const float at_work = moment == 'x' ? 1 : 0;

@@ -52,12 +52,12 @@ TEST(ChassisFigures, tell_how_low_and_how_hard_a_lap_was_driven) {
     telemetry::TelemetryData frame{.speed = 200, .g_lat = 1.5F};
     frame.wheel_load = {4000, 4000, 2000, 2000};
     for (const float height : {52.0F, 38.5F, 0.0F, 44.0F}) {
-        frame.ride_height = {height, 60};
+        frame.ride_height = std::array{height, 60.0F};
         frame.tyre_lateral_force = {height * 100, -height * 100, 1000, 1000};
         chassis.add(frame);
     }
     frame.is_in_pit = true;
-    frame.ride_height = {10, 10};
+    frame.ride_height = std::array{10.0F, 10.0F};
     chassis.add(frame);
     chassis.tell();
     EXPECT_TRUE(log.has("CVX-5867 lap min ride height front=38.5mm rear=60.0mm zero_ticks=1 ticks=4"));

@@ -1,5 +1,6 @@
 #include "setups/evidence/collector.h"
 #include "setups/evidence/electronics.h"
+#include "simulator/floats.h"
 
 #include <gmock/gmock.h>
 
@@ -108,7 +109,7 @@ TEST_F(Detectors, count_slides_beyond_what_is_usual_by_speed) {
 }
 
 TEST_F(Detectors, one_frame_above_the_limit_is_no_bottoming) {
-    frame.max_suspension_travel.fill(100);
+    frame.max_suspension_travel = simulator::all_wheels(100);
     const auto travel = [&](std::initializer_list<float> frames) {
         for (const float mm : frames) frame.suspension_travel[3] = mm, ticks(1);
         return count(rear_bottoming);
@@ -134,7 +135,7 @@ TEST_F(Detectors, a_stop_in_the_box_empties_the_counters_once) {
 TEST_F(Detectors, the_limit_is_the_cap_else_the_window_else_the_full_travel) {
     const auto limit = [&] { return ticks(1), collector.bottoming_limits()[0]; };
     EXPECT_EQ(limit(), std::nullopt);
-    frame.max_suspension_travel.fill(100);
+    frame.max_suspension_travel = simulator::all_wheels(100);
     EXPECT_EQ(limit(), 90);
     collector.bump_stops.offer({{5, 5, 5, 5}, by_axle(20.0F, 30.0F), true}, "car");
     frame.is_in_pit_lane = true;

@@ -52,7 +52,7 @@ TEST_F(AccFrame, is_converted_exactly) {
     EXPECT_TRUE(read.abs_in_action.is(true));
     EXPECT_TRUE(read.tc_in_action.is(false));
     EXPECT_EQ(read.sector_index, 1);
-    EXPECT_EQ(read.brake_bias, 65.5F);
+    EXPECT_EQ(told(read.brake_bias), 65.5F);
     EXPECT_NEAR(*read.player_heading, 0.6435, 1e-4);
 
     physics.set(Field<Vec3>{32}, {1, 9, 1});

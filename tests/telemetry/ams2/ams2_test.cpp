@@ -59,7 +59,7 @@ TEST_F(Ams2Frame, is_converted_exactly) {
     EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 85, 99}));
     EXPECT_TRUE(read.is_off_track);
     EXPECT_EQ(read.track_surface, 7);
-    EXPECT_EQ(read.ride_height, (std::array<float, 2>{60, 80}));
+    EXPECT_EQ(told(read.ride_height), (std::array<float, 2>{60, 80}));
     EXPECT_EQ(read.last_lap_time_ms, -1);
     EXPECT_FALSE(read.normalized_position || read.session.flag_status || read.session.track_grip);
 }
@@ -74,7 +74,7 @@ TEST_F(Ams2Frame, means_what_the_game_meant) {
     const TelemetryData read = frame();
     EXPECT_FALSE(read.is_off_track);
     EXPECT_NEAR(told(read.tyre_pressure)[0], 23.06, 0.01);
-    EXPECT_EQ(read.brake_bias, 0);
+    EXPECT_FALSE(read.brake_bias.is_told());
     EXPECT_EQ(read.session.clouds, 0);
     EXPECT_EQ(read.current_lap_time_ms, 3224);
     EXPECT_EQ(read.session.flag_status, flag_status::none);

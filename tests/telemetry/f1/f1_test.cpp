@@ -7,6 +7,7 @@
 #include "telemetry/f1/names.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/stand_in/lock_step.h"
+#include "telemetry/told.h"
 
 #include <gtest/gtest.h>
 
@@ -62,7 +63,7 @@ TEST_F(F1Frame, is_converted_exactly) {
     EXPECT_EQ(read.clutch, 0.5F);
     EXPECT_TRUE(read.is_engine_running && read.engine_overheating);
     EXPECT_EQ(read.game_session_status, GameSessionStatus::Active);
-    EXPECT_EQ(read.brake_temp, (Wheels{400, 410, 300, 310}));
+    EXPECT_EQ(told(read.brake_temp), (Wheels{400, 410, 300, 310}));
     EXPECT_FALSE(read.fuel.is_told());
     EXPECT_NE(to_json(read).find(R"("fuel":0.5)"), std::string::npos);
     EXPECT_NE(to_json(read).find(R"("fuel_capacity":1.0)"), std::string::npos);

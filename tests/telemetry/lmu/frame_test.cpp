@@ -87,7 +87,7 @@ TEST_F(LmuFrame, is_converted_exactly) {
     EXPECT_EQ(read.local_acceleration, (Vec3{9.81F, 0, -4.905F}));
     EXPECT_NEAR(*read.player_heading, std::acos(0), 1e-6);
     EXPECT_EQ(read.steer_angle, 112.5F);
-    EXPECT_EQ(read.brake_bias, 56);
+    EXPECT_EQ(told(read.brake_bias), 56);
     EXPECT_FLOAT_EQ(told(read.turbo_pressure), 1.8F);
     EXPECT_EQ(read.car_damage_front, 1);
     EXPECT_EQ(read.car_damage_left, 0.5F);

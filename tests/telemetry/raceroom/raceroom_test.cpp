@@ -49,7 +49,7 @@ TEST_F(RaceRoomFrame, is_converted_exactly) {
     fields.set(Field<Whole>{1036}, 0);
     fields.set(Field<Vec3>{1104}, {30, 60.5F, -1});
     TelemetryData read = frame();
-    EXPECT_FLOAT_EQ(read.brake_bias, 55);
+    EXPECT_FLOAT_EQ(told(read.brake_bias), 55);
     EXPECT_EQ(told(read.tyre_inner_temp)[0], (Vec3{99, 85, 80}));
     EXPECT_EQ(told(read.tyre_inner_temp)[1], (Vec3{80, 85, 90}));
     EXPECT_FLOAT_EQ(told(read.slip_ratio)[0], 0.1F);

@@ -61,7 +61,7 @@ TEST_F(Reading, takes_numbers_that_no_car_has_for_not_published) {
         for (const auto& wheels : {got.tyre_core_temp, got.tyre_pressure, got.tyre_wear})
             EXPECT_FALSE(wheels.is_told()) << wild;
         EXPECT_EQ(got.suspension_travel, (Wheels{0, 90, 90, 90})) << wild;
-        EXPECT_EQ(got.oil_temp, 0) << wild;
+        EXPECT_FALSE(got.oil_temp.is_told()) << wild;
         for (const std::int32_t count : {got.lap_number, got.last_lap_time_ms, got.opponents.player_position,
                                          got.opponents.opponents[0].lap_number})
             EXPECT_EQ(count, 0);

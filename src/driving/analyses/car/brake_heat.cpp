@@ -109,9 +109,9 @@ void BrakeHeat::judge(const Tick& tick, Lines& lines) {
 
 // On a slow piece of road nothing can be said of them.
 void BrakeHeat::add_sample(const Tick& tick) {
-    const Wheels& temperature = tick.frame.brake_temp;
-    const bool is_known = std::ranges::any_of(temperature, [](float wheel) { return wheel > 0; });
-    if (is_known && tick.frame.speed >= 60) samples_.push_back({tick.now, temperature});
+    const Wheels* temperature = tick.frame.brake_temp.if_told();
+    if (temperature && std::ranges::max(*temperature) > 0 && tick.frame.speed >= 60)
+        samples_.push_back({tick.now, *temperature});
     std::erase_if(samples_, [&](const Sample& sample) { return tick.now - sample.time > 6; });
 }
 

@@ -20,14 +20,19 @@ struct Limits {
 };
 constexpr Limits water{60, 105, 115, 125}, oil{70, 120, 140, 150};
 
-bool is_known(float temperature) { return temperature > 0; }
+Heat heat_of(const telemetry::Told<float>& temperature, const Limits& limits) {
+    const float* now = temperature.if_told();
+    if (!now) return Heat::normal;
+    if (*now >= limits.critical) return Heat::critical;
+    if (*now >= limits.hot) return Heat::hot;
+    if (*now > limits.warm) return Heat::warm;
+    return *now < limits.cold ? Heat::cold : Heat::normal;
+}
 
-Heat heat_of(float temperature, const Limits& limits) {
-    if (!is_known(temperature)) return Heat::normal;
-    if (temperature >= limits.critical) return Heat::critical;
-    if (temperature >= limits.hot) return Heat::hot;
-    if (temperature > limits.warm) return Heat::warm;
-    return temperature < limits.cold ? Heat::cold : Heat::normal;
+// Of what the game does not tell 0, which is far below every limit
+float degrees(const telemetry::Told<float>& temperature) {
+    const float* now = temperature.if_told();
+    return now ? *now : 0;
 }
 
 Heat heat_of(const telemetry::TelemetryData& frame) {
@@ -42,11 +47,12 @@ coaching::CoachingMessage line(std::string_view key, float temperature) {
 }
 
 coaching::CoachingMessage critical_line(const telemetry::TelemetryData& frame) {
+    const float coolant = degrees(frame.water_temp);
     if (frame.engine_overheating)
-        return is_known(frame.water_temp) ? line("engine.critical_overheat", frame.water_temp)
+        return frame.water_temp.is_told() ? line("engine.critical_overheat", coolant)
                                           : line("engine.critical_unmeasured", 0);
-    return frame.water_temp >= water.critical ? line("engine.critical_coolant", frame.water_temp)
-                                              : line("engine.critical_oil", frame.oil_temp);
+    return coolant >= water.critical ? line("engine.critical_coolant", coolant)
+                                     : line("engine.critical_oil", degrees(frame.oil_temp));
 }
 
 }
@@ -74,7 +80,8 @@ void EngineTemperature::cool_down(double now) {
 
 void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
     constexpr float worse = 5;
-    const float excess = std::max(tick.frame.water_temp - water.critical, tick.frame.oil_temp - oil.critical);
+    const float excess = std::max(degrees(tick.frame.water_temp) - water.critical,
+                                  degrees(tick.frame.oil_temp) - oil.critical);
     if (told_excess_ && excess < *told_excess_ + worse) return;
     if (!critical_line_.start_if_due(tick.now)) return;
     auto warning = critical_line(tick.frame);
@@ -86,9 +93,10 @@ void EngineTemperature::tell_critical(const Tick& tick, Lines& lines) {
 
 void EngineTemperature::tell_hot(const Tick& tick, Lines& lines) {
     if (told_excess_ || was_hot_ || !hot_line_.start_if_due(tick.now)) return;
-    const bool is_water = tick.frame.water_temp >= water.hot;
-    auto warning = is_water ? line("engine.hot_water", tick.frame.water_temp)
-                            : line("engine.hot_oil", tick.frame.oil_temp);
+    const float coolant = degrees(tick.frame.water_temp);
+    const bool is_water = coolant >= water.hot;
+    auto warning =
+        is_water ? line("engine.hot_water", coolant) : line("engine.hot_oil", degrees(tick.frame.oil_temp));
     if (!is_water) warning.trigger = Trigger::hot_oil;
     warning.priority = Priority::high;
     warning.expiry_s = 10;

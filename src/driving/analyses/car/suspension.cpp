@@ -39,10 +39,11 @@ void Suspension::observe(const Tick& tick) {
     Corner& corner = corners_[tick.in_corner->corner_number];
     ++corner.frames;
     const auto limits = tick.coaching_state.bottoming_limits.get();
+    const telemetry::Wheels* full_travel = tick.frame.max_suspension_travel.if_told();
     std::array<bool, 4> is_at_stop{};
     for (std::size_t wheel = 0; wheel < corner.at_stops.size(); ++wheel) {
         // The last bit of the full travel is rubber.
-        const float stop = (*limits)[wheel].value_or(0.9F * tick.frame.max_suspension_travel[wheel]);
+        const float stop = (*limits)[wheel].value_or(full_travel ? 0.9F * (*full_travel)[wheel] : 0);
         is_at_stop[wheel] = stop > 0 && tick.frame.suspension_travel[wheel] > stop;
         if (is_at_stop[wheel]) ++corner.at_stops[wheel];
     }

@@ -38,9 +38,9 @@ void approach(std::optional<std::array<float, n>>& resting, const std::array<flo
 std::optional<KerbSensor::Sign> KerbSensor::feel(const TelemetryData& frame) const {
     if (frame.kerb_vibration > 0.02F) return Sign::vibration;
     if (is_warped(frame.suspension_travel)) return Sign::warp;
-    if (height_
-        && (has_jumped(frame.ride_height[0], (*height_)[0])
-            || has_jumped(frame.ride_height[1], (*height_)[1])))
+    const auto* height = frame.ride_height.if_told();
+    if (height && height_
+        && (has_jumped((*height)[0], (*height_)[0]) || has_jumped((*height)[1], (*height_)[1])))
         return Sign::ride_height;
     return std::nullopt;
 }
@@ -65,7 +65,7 @@ void KerbSensor::settle(const TelemetryData& frame, double seconds) {
     constexpr double memory_s = 0.5;
     const auto share = static_cast<float>(1 - std::exp(-seconds / memory_s));
     approach(travel_, frame.suspension_travel, share);
-    approach(height_, frame.ride_height, share);
+    if (const auto* height = frame.ride_height.if_told()) approach(height_, *height, share);
 }
 
 }

@@ -10,9 +10,13 @@ namespace {
 struct Engine : testing::Test, TickMaker {
     EngineTemperature analysis;
 
+    // 0: the game does not tell
     Keys at(float water, float oil, bool overheating = false) {
-        frame.water_temp = water;
-        frame.oil_temp = oil;
+        const auto told = [](float celsius) {
+            return celsius > 0 ? telemetry::Told(celsius) : telemetry::Told<float>();
+        };
+        frame.water_temp = told(water);
+        frame.oil_temp = told(oil);
         frame.engine_overheating = overheating;
         return hear(analysis);
     }
@@ -47,7 +51,7 @@ TEST_F(Engine, a_race_in_the_slipstream) {
 
 TEST_F(Engine, is_cold_once) {
     frame.lap_number = 1;
-    EXPECT_EQ(at(0, 0), Keys{}) << "the game does not say";
+    EXPECT_EQ(at(0, 0), Keys{});
     EXPECT_EQ(at(0, 65), Keys{"engine.cold_oil"});
     EXPECT_EQ(at(50, 65), Keys{});
     analysis = {};

@@ -210,7 +210,7 @@ TEST_F(CarLines, a_track_that_turns_right_heats_the_left) {
 TEST_F(CarLines, the_suspension_hits_its_stops) {
     Suspension analysis;
     tick.in_corner = &pass.corner;
-    frame.max_suspension_travel = {100, 100, 100, 100};
+    frame.max_suspension_travel = telemetry::Wheels{100, 100, 100, 100};
     const auto drive = [&](int frames, int at_stops) {
         for (int i = 0; i < frames; ++i) {
             frame.suspension_travel[0] = i < at_stops ? 95.0F : 40.0F;

@@ -13,13 +13,13 @@ TEST(KerbSensor, feels_a_chassis_that_twists_or_jumps_in_any_unit) {
     for (const float unit : {1.0F, 0.001F}) {
         telemetry::TelemetryData resting;
         resting.suspension_travel.fill(20 * unit);
-        resting.ride_height = {50 * unit, 70 * unit};
+        resting.ride_height = std::array{50 * unit, 70 * unit};
         KerbSensor sensor;
         sensor.settle(resting, 0);
         const auto feel = [&](telemetry::Wheels more, float higher) {
             telemetry::TelemetryData frame = resting;
             for (std::size_t i = 0; i < 4; ++i) frame.suspension_travel[i] += more[i] * unit;
-            frame.ride_height[1] += higher * unit;
+            frame.ride_height = std::array{50 * unit, (70 + higher) * unit};
             return std::pair(sensor.feel(frame).has_value(), sensor.wheel_on_kerb(frame).value_or(9));
         };
         EXPECT_EQ(feel({}, 4), std::pair(false, std::size_t{9}));
@@ -86,9 +86,9 @@ TEST_F(OnKerbs, a_strike_is_too_hard_from_2_g_and_in_the_wet_from_1_g) {
 }
 
 TEST_F(OnKerbs, a_car_that_rests_lower_is_not_on_a_kerb_for_ever) {
-    frame.ride_height = {50, 70};
+    frame.ride_height = std::array{50.0F, 70.0F};
     step();
-    frame.ride_height = {40, 60};
+    frame.ride_height = std::array{40.0F, 60.0F};
     for (int i = 0; i < 300; ++i) step();
     EXPECT_EQ(figures().contacts, 1);
 }
