@@ -1,6 +1,7 @@
 #include "database/driving/lap_rules.h"
 
 #include "database/driving/sessions_and_laps.h"
+#include "telemetry/story/drive_events.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,8 +14,9 @@ bool is_clean_timed_lap(const LapData& lap) {
 }
 
 bool is_clean_flying_lap(const LapData& lap) {
-    return lap.is_valid && !lap.excluded_from_coaching && !lap.visited_pit_lane
-           && !(lap.start_speed > 0 && lap.start_speed < 50);
+    const telemetry::DrivenLap driven{.start_speed = lap.start_speed,
+                                      .visited_pit_lane = lap.visited_pit_lane};
+    return lap.is_valid && !lap.excluded_from_coaching && !driven.is_pit_lap();
 }
 
 bool lends_sectors(const LapData& lap) {

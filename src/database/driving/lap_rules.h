@@ -20,9 +20,8 @@ inline constexpr std::string_view has_unknown_weather =
 // Timed, valid, and good enough to learn from.
 inline constexpr std::string_view is_good_lap =
     "(l.is_valid = 1 AND l.lap_time > 0 AND l.excluded_from_coaching = 0)";
-// Below 50 km/h it began in the pits or after a stop. Exactly 0 means that nobody knows.
-inline constexpr std::string_view began_at_speed =
-    "NOT (IFNULL(l.start_speed, 0) > 0 AND l.start_speed < 50)";
+// As `telemetry::DrivenLap` says it
+inline constexpr std::string_view began_slowly = "(IFNULL(l.start_speed, 0) > 0 AND l.start_speed < 50)";
 
 // Of session `s`. None: the game has no layouts, or has told of none.
 inline constexpr std::string_view layout_of_session =

@@ -79,7 +79,7 @@ Result<std::vector<DistanceSpeed>> get_lap_speed_by_distance(Database& db, std::
 Result<std::vector<LapOption>> get_session_lap_options(Database& db, std::int64_t session_id) {
     return db.rows<LapOption>(
         {"SELECT l.lap_id, l.lap_number, IFNULL(l.lap_time, 0), IFNULL(l.is_valid, 0),",
-         "l.visited_pit_lane = 1 OR NOT (", began_at_speed, ")", "FROM laps l WHERE l.session_id = ?1",
+         "l.visited_pit_lane = 1 OR", began_slowly, "FROM laps l WHERE l.session_id = ?1",
          "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id AND t.world_x IS "
          "NOT NULL) ORDER BY l.lap_id"},
         session_id);
@@ -89,7 +89,7 @@ Result<std::vector<ViewerTarget>> list_viewer_targets(Database& db, std::int64_t
     return db.rows<ViewerTarget>(
         {"SELECT session_id, track_name, game, started_at, good_laps, session_type FROM (",
          "SELECT s.*, SUM(COUNT(*)) OVER (PARTITION BY s.track_name, s.game) AS laps_of_track,",
-         "COUNT(*) FILTER (WHERE", is_good_lap, "AND", began_at_speed,
+         "COUNT(*) FILTER (WHERE", is_good_lap, "AND NOT", began_slowly,
          "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id AND t.world_x IS "
          "NOT NULL)) AS good_laps FROM sessions s JOIN laps l USING (session_id)",
          "WHERE s.game <> ''",

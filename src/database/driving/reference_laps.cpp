@@ -33,7 +33,7 @@ Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const Refere
              "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name) = ?2",
              "AND (s.game IS NULL OR s.game = ?3) AND l.track_layout IS NULLIF(?4, '') AND", is_wet_lap,
              "= ?5 AND l.lap_id IS NOT ?6 AND l.completed_at IS NOT NULL AND l.visited_pit_lane = 0 AND",
-             is_good_lap, "AND", began_at_speed,
+             is_good_lap, "AND NOT", began_slowly,
              "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id",
              "LIMIT 1 OFFSET MAX(?7, 1) - 1)",
              "AND (?8 OR l.lap_id > (SELECT MIN(e.lap_id) FROM laps e WHERE e.session_id = l.session_id)",

@@ -112,7 +112,7 @@ Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::
                   "AND IFNULL(s.session_type = 10, 0) = IFNULL(this.session_type = 10, 0)",  // traffic, fuel
                   "AND IFNULL(l.car_name, s.car_name) = this.car_name",
                   "AND l.track_layout IS (SELECT track_layout FROM laps WHERE session_id = ?1 LIMIT 1) AND",
-                  is_good_lap, "AND", began_at_speed, "AND l.visited_pit_lane = 0 AND NOT", is_wet_lap,
+                  is_good_lap, "AND NOT", began_slowly, "AND l.visited_pit_lane = 0 AND NOT", is_wet_lap,
                   "ORDER BY s.started_at, s.session_id, l.lap_number"},
                  session_id));
     while (auto lap = TRY(laps.next<std::int64_t, std::int64_t, float>())) {

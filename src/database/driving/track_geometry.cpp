@@ -55,7 +55,7 @@ Result<std::vector<std::int64_t>> get_sampled_laps_for_track(Database& db, const
                                                              std::optional<std::string_view> game) {
     return db.rows<std::int64_t>(
         {"SELECT l.lap_id FROM laps l JOIN sessions s USING (session_id)",
-         "WHERE s.track_name = ?1 AND (?2 IS NULL OR s.game = ?2) AND", is_good_lap, "AND", began_at_speed,
+         "WHERE s.track_name = ?1 AND (?2 IS NULL OR s.game = ?2) AND", is_good_lap, "AND NOT", began_slowly,
          "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id",
          "AND t.world_x IS NOT NULL) ORDER BY l.lap_time"},
         track.text, game);

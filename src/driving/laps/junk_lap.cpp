@@ -5,8 +5,6 @@
 namespace driving {
 namespace {
 
-constexpr double racing_start = 50;  // km/h
-
 std::string_view how_it_was_driven(const LapSignals& lap) {
     const bool slow = lap.avg_speed_kmh < 80;
     if (lap.stationary_fraction > 0.5F) return "afk";
@@ -19,26 +17,21 @@ std::string_view how_it_was_driven(const LapSignals& lap) {
 
 }
 
-bool is_pit_lap(double start_speed, bool visited_pit_lane) {
-    return visited_pit_lane || (start_speed > 0 && start_speed < racing_start);
-}
-
 std::optional<Exclusion> exclusion_of(const LapFacts& lap) {
-    if (!std::isnormal(lap.lap_time) || lap.lap_time < 0) return std::nullopt;
+    const telemetry::DrivenLap& driven = lap.driven;
+    if (!std::isnormal(driven.lap_time) || driven.lap_time < 0) return std::nullopt;
     if (lap.has_flashback) return Exclusion{"flashback"};
-    const bool is_from_grid = lap.is_race && lap.lap_number <= 1 && !lap.visited_pit_lane;
-    if (!is_from_grid && is_pit_lap(lap.start_speed, lap.visited_pit_lane))
-        return Exclusion{"pit_lap", lap.pit_sectors};
-    if (lap.lap_number <= 1 && (lap.start_speed < racing_start || lap.is_race))
-        return Exclusion{"first_lap", 1};
-    if (!lap.was_seen_whole) return Exclusion{"joined"};
+    const bool is_from_grid = lap.is_race && driven.lap_number <= 1 && !driven.visited_pit_lane;
+    if (!is_from_grid && driven.is_pit_lap()) return Exclusion{"pit_lap", lap.pit_sectors};
+    if (driven.lap_number <= 1 && (!driven.began_at_speed() || lap.is_race)) return Exclusion{"first_lap", 1};
+    if (!driven.was_seen_whole) return Exclusion{"joined"};
     if (lap.best) {
-        if (std::isfinite(*lap.best) && *lap.best > 0 && lap.lap_time > 1.5 * *lap.best)
+        if (std::isfinite(*lap.best) && *lap.best > 0 && driven.lap_time > 1.5 * *lap.best)
             return Exclusion{"pace_vs_pb"};
-    } else if (lap.reference > 0 && lap.lap_time > 1.75 * lap.reference) {
+    } else if (lap.reference > 0 && driven.lap_time > 1.75 * lap.reference) {
         return Exclusion{"pace_vs_reference"};
     }
-    if (lap.lap_time > 720) return Exclusion{"implausible_lap_time"};
+    if (driven.lap_time > 720) return Exclusion{"implausible_lap_time"};
     const std::string_view reason = lap.signals ? how_it_was_driven(*lap.signals) : "";
     return reason.empty() ? std::nullopt : std::optional(Exclusion{reason});
 }

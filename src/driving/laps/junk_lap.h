@@ -1,5 +1,6 @@
 #pragma once
 #include "driving/laps/lap_activity.h"
+#include "telemetry/story/drive_events.h"
 
 #include <cstdint>
 #include <optional>
@@ -9,13 +10,9 @@ namespace driving {
 
 // What decides whether anybody can learn from a lap.
 struct LapFacts {
-    double lap_time = 0;     // s
-    double start_speed = 0;  // km/h
-    std::int32_t lap_number = 0;
-    bool visited_pit_lane = false;
+    telemetry::DrivenLap driven;
     bool is_race = false;
     bool has_flashback = false;
-    bool was_seen_whole = true;
     std::uint8_t pit_sectors = 0;
     std::optional<double> best;  // s, of the driver on this track in this car
     double reference = 0;        // s, the driver's pace in this session
@@ -28,9 +25,5 @@ struct Exclusion {
 };
 // None: a good lap.
 [[nodiscard]] std::optional<Exclusion> exclusion_of(const LapFacts& lap);
-
-// It began below 50 km/h, so in the pits or after a stop, or it visited them. Exactly 0 means that nobody
-// knows.
-[[nodiscard]] bool is_pit_lap(double start_speed, bool visited_pit_lane);
 
 }

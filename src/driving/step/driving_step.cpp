@@ -196,8 +196,7 @@ void measure_lap(PerTrack& track, LapResult& lap, bool race) {
     track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, race), !lap.notes.was_neutralized);
     lap.pace = track.pace.seconds();
     const telemetry::DrivenLap& driven = lap.driven;
-    if (lap.notes.is_valid && driven.was_seen_whole
-        && !is_pit_lap(driven.start_speed, driven.visited_pit_lane))
+    if (lap.notes.is_valid && driven.was_seen_whole && !driven.is_pit_lap())
         track.session_best = std::min(track.session_best.value_or(driven.lap_time), driven.lap_time);
     lap.session_best = track.session_best;
     lap.is_outlier = track.pace.is_outlier(lap.driven.lap_time);

@@ -7,7 +7,8 @@ using namespace driving;
 namespace {
 
 TEST(JunkLap, is_no_lap_to_learn_from) {
-    const LapFacts good{.lap_time = 95, .start_speed = 180, .lap_number = 4, .best = 90, .reference = 92};
+    const LapFacts good{
+        .driven = {.lap_time = 95, .start_speed = 180, .lap_number = 4}, .best = 90, .reference = 92};
     const auto with = [&](auto change) {
         LapFacts lap = good;
         change(lap);
@@ -24,25 +25,25 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
     const std::vector<Case> cases{
         {good, ""},
         {with([](LapFacts& lap) {
-             lap.start_speed = 20;
+             lap.driven.start_speed = 20;
              lap.pit_sectors = 5;
          }),
          "pit_lap", 5},
-        {with([](LapFacts& lap) { lap.visited_pit_lane = true; }), "pit_lap"},
-        {with([](LapFacts& lap) { lap.lap_number = 1; }), ""},
+        {with([](LapFacts& lap) { lap.driven.visited_pit_lane = true; }), "pit_lap"},
+        {with([](LapFacts& lap) { lap.driven.lap_number = 1; }), ""},
         {with([](LapFacts& lap) {
-             lap.lap_number = 1;
-             lap.start_speed = 0;
+             lap.driven.lap_number = 1;
+             lap.driven.start_speed = 0;
          }),
          "first_lap", 1},
         {with([](LapFacts& lap) {
-             lap.lap_number = 1;
+             lap.driven.lap_number = 1;
              lap.is_race = true;
-             lap.start_speed = 30;  // from a standing start
+             lap.driven.start_speed = 30;  // from a standing start
          }),
          "first_lap", 1},
         {with([](LapFacts& lap) {
-             lap.lap_number = 1;
+             lap.driven.lap_number = 1;
              lap.is_race = true;
              lap.has_flashback = true;
          }),
@@ -63,16 +64,16 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
              lap.reference = 0;
          }),
          ""},
-        {with([](LapFacts& lap) { lap.was_seen_whole = false; }), "joined"},
+        {with([](LapFacts& lap) { lap.driven.was_seen_whole = false; }), "joined"},
         {with([](LapFacts& lap) {  // an oval of 850 m
-             lap.lap_time = 21;
+             lap.driven.lap_time = 21;
              lap.best = 20.8;
          }),
          ""},
         {with([](LapFacts& lap) {
              lap.best.reset();
              lap.reference = 0;
-             lap.lap_time = 730;
+             lap.driven.lap_time = 730;
          }),
          "implausible_lap_time"},
         {driven({.stationary_fraction = 0.6F}), "afk"},

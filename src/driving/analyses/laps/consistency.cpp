@@ -81,16 +81,13 @@ std::vector<Consistency::Lap> Consistency::comparable_laps() const {
 void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
     if (!lap.notes.is_valid || lap.driven.lap_time <= 0) return;
-    constexpr double rolling_start = 50;  // km/h
-    const double start = lap.driven.start_speed;
     // Not every game tells of its pits. Who stands at a stop stands longer than after a spin.
     const auto activity = lap.notes.activity.signals();
     const bool has_stopped = activity && activity->stationary_fraction > 0.05F;
     const auto [s1, s2, s3] = lap.sectors.value_or(std::array<double, 3>());
-    laps_.push_back(
-        {.time = static_cast<float>(lap.driven.lap_time),
-         .sectors = {static_cast<float>(s1), static_cast<float>(s2), static_cast<float>(s3)},
-         .is_disturbed = lap.driven.visited_pit_lane || has_stopped || (start > 0 && start < rolling_start)});
+    laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
+                     .sectors = {static_cast<float>(s1), static_cast<float>(s2), static_cast<float>(s3)},
+                     .is_disturbed = lap.driven.is_pit_lap() || has_stopped});
     const std::vector<Lap> kept = comparable_laps();
     if (kept.size() < fewest_times) return;
     std::vector<float> lap_times;

@@ -106,10 +106,8 @@ bool GapManagement::confirm(Mode mode, double now) {
 
 void GapManagement::lap_done(const Tick& tick) {
     constexpr std::size_t most = 10;
-    constexpr double standing_start = 50;  // km/h
     const telemetry::DrivenLap& lap = tick.lap->driven;
-    const bool began_slow = lap.start_speed > 0 && lap.start_speed < standing_start;
-    if (!tick.race || lap.lap_time <= 0 || lap.lap_number < 2 || lap.visited_pit_lane || began_slow) return;
+    if (!tick.race || lap.lap_time <= 0 || lap.lap_number < 2 || lap.is_pit_lap()) return;
     const auto time = static_cast<float>(lap.lap_time);
     best_lap_ = best_lap_ > 0 ? std::min(best_lap_, time) : time;
     laps_.push_back({lap.lap_number, time, tick.place.ahead, tick.place.behind});
