@@ -32,23 +32,23 @@ struct TickMaker {
     driving::IdealPressure ideal_pressure;
     telemetry::FrameTick frame_tick{.frame = std::make_shared<telemetry::TelemetryData>(),
                                     .divisors = {.coaching = 2}};
-    driving::Tick tick{.frame_tick = frame_tick,
-                       .frame = frame,
-                       .coaching = config,
-                       .topics = topics,
-                       .texts = texts,
-                       .track = track,
-                       .references = references,
-                       .brake = brake,
-                       .rows = rows,
-                       .writes = writes,
-                       .technique = technique,
-                       .radio_calls = radio_calls,
-                       .coaching_state = coaching_state,
-                       .ideal_pressure = ideal_pressure,
-                       .corners = std::make_shared<driving::CornerList>(),
-                       .phase = telemetry::LapPhase::HotLap,
-                       .analysis_enabled = true};
+    driving::Tick tick{{.frame_tick = frame_tick,
+                        .frame = frame,
+                        .coaching = config,
+                        .topics = topics,
+                        .texts = texts,
+                        .track = track,
+                        .references = references,
+                        .brake = brake,
+                        .rows = rows,
+                        .writes = writes,
+                        .technique = technique,
+                        .radio_calls = radio_calls,
+                        .coaching_state = coaching_state,
+                        .ideal_pressure = ideal_pressure,
+                        .corners = std::make_shared<driving::CornerList>(),
+                        .phase = telemetry::LapPhase::HotLap,
+                        .analysis_enabled = true}};
 
     driving::Analyses analyses;
     driving::Lines lines;
