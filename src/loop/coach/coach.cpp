@@ -5,15 +5,12 @@
 #include "coaching/levels.h"
 #include "coaching/trigger.h"
 #include "driving/coaching_state.h"
-#include "loop/coach/greeting.h"
 #include "loop/overlay_layout.h"
-#include "names/track_identity.h"
 #include "settings/settings.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/loop_stage.h"
 
 #include <algorithm>
-#include <random>
 #include <utility>
 
 namespace loop {
@@ -158,15 +155,8 @@ void Coach::apply(const settings::CoachingConfig& config) {
 }
 
 void Coach::see(const FrameTick& tick) {
-    parts_.queue.try_with([&](MessageQueue& queue) { queue.greeting_is_due = greeting_is_due(tick); });
-}
-
-// It opens the session; but nothing is held back for long when the store does not tell who drives.
-bool Coach::greeting_is_due(const FrameTick& tick) {
-    constexpr double patience_s = 6;
-    if (!session_since_ || tick.now < *session_since_) session_since_ = tick.now;
-    return !intro_.done_at && !tick.spectator && tick.settings->coaching.enabled
-           && tick.now - *session_since_ < patience_s;
+    parts_.queue.try_with(
+        [&](MessageQueue& queue) { queue.greeting_is_due = greeting_.holds_others_back(tick); });
 }
 
 // ---- the session ------------------------------------------------------------------------------------------
@@ -214,10 +204,8 @@ void Coach::announce(const RaceFinish::Result& result) {
 
 void Coach::reset(SessionBreak why) {
     mental_lines_.reset();
-    intro_timer_.reset();
-    is_to_go_out_ = intro_is_due_ = plan_is_due_ = false;
-    session_since_.reset();
-    if (why == SessionBreak::disconnected) intro_ = {};
+    greeting_.reset(why);
+    is_to_go_out_ = plan_is_due_ = false;
     with_queue([](MessageQueue& queue) {
         queue.greeting_is_due = false;  // the next frame tells
         queue.clear();
@@ -225,17 +213,6 @@ void Coach::reset(SessionBreak why) {
         queue.reopen();
     });
     if (why == SessionBreak::disconnected) say_parting_words();
-}
-
-// A game may change its mind about the session right after the start.
-void Coach::introduce_anew() {
-    constexpr double same_start_s = 30;
-    if (!intro_.done_at) return;
-    if (now_ - *intro_.done_at >= same_start_s)
-        intro_ = {};
-    else
-        log_info("[SESSION_INTRO] Session change {:.0f}s after the intro, keeping it played",
-                 now_ - *intro_.done_at);
 }
 
 // On the next tick, when the clock of the queue has begun anew.
@@ -251,33 +228,35 @@ void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
         if (!tick.spectator) log_phase(tick, phase);
         react_to_phase(tick, phase, race);
     }
-    const bool is_race = tick.frame->session.is_race(), may_be_race = is_race || !tick.frame->session.kind(),
-               in_pits = tick.frame->is_in_pit || tick.frame->is_in_pit_lane;
-    if (may_be_race && !in_pits)
-        intro_is_due_ = true;  // on the grid there is time for it, later there is none
-    if (is_to_go_out_ && tick.frame->speed > 5 && !tick.spectator) {
+    const bool sets_off = is_to_go_out_ && tick.frame->speed > 5 && !tick.spectator;
+    if (sets_off) {
         is_to_go_out_ = false;
-        intro_is_due_ = true;
-        plan_is_due_ = !is_race;
+        plan_is_due_ = !tick.frame->session.is_race();
     }
-    if (plan_is_due_ && !in_pits) say_training_plan(tick);
-    if (tick.spectator || intro_.done_at) return;
-    const bool wants_to_hear = tick.settings->audio.enabled;  // else he reads it
-    if (wants_to_hear && parts_.can_speak && !parts_.can_speak()) return;
-    const bool is_late = intro_timer_.step(*tick.frame, now_);
-    if (is_late || (knows_driver() && (intro_is_due_ || has_something_to_say()))) offer_intro(tick);
-}
-
-bool Coach::has_something_to_say() const {
-    const auto queue = parts_.queue.try_lock();
-    return queue && queue->lines_waiting() > 0;
-}
-
-// What is known of the driver is read anew a moment after a session has begun; until then it is that of the
-// last one.
-bool Coach::knows_driver() const {
+    if (plan_is_due_ && !tick.frame->is_in_pit && !tick.frame->is_in_pit_lane) say_training_plan(tick);
     const auto driver = parts_.coaching_state.session_context.get();
-    return driver->has_value() && driver != greeted_driver_;
+    open_session({.tick = tick, .driver = driver, .sets_off = sets_off, .can_be_heard = can_be_heard(tick)});
+}
+
+// Asked only as long as there is something to open the session with
+bool Coach::can_be_heard(const FrameTick& tick) const {
+    if (greeting_.is_said() || tick.spectator) return false;
+    const bool wants_to_hear = tick.settings->audio.enabled;  // else he reads it
+    return !wants_to_hear || !parts_.can_speak || parts_.can_speak();
+}
+
+void Coach::open_session(const Greeting::Moment& moment) {
+    const Greeting::Due due = greeting_.step(moment, now_);
+    if (due == Greeting::Due::not_yet) return;
+    // It remembers when it was given, so it may only be asked with the queue in hand.
+    auto queue = parts_.queue.try_lock();
+    if (!queue || (due == Greeting::Due::before_other_lines && queue->lines_waiting() == 0)) return;
+    const bool has_an_aim =
+        is_opened_by_corner_coach(*queue)
+        || is_trained(*parts_.coaching_state.training_plan.get(), moment.tick.settings->coaching);
+    const auto outcome = greeting_.say(*queue, moment, has_an_aim, now_);
+    if (outcome == coaching::SessionIntro::Outcome::nothing_to_do && parts_.warn_no_features)
+        parts_.warn_no_features();
 }
 
 void Coach::log_phase(const FrameTick& tick, const PhaseChange& phase) {
@@ -312,52 +291,6 @@ void Coach::react_to_phase(const FrameTick& tick, const PhaseChange& phase, cons
             return;
         default: return;
     }
-}
-
-void Coach::offer_intro(const FrameTick& tick) {
-    // The intro remembers when it was given, so it may only be asked with the queue in hand.
-    auto queue = parts_.queue.try_lock();
-    if (!queue) return;
-    greet(*queue, tick);
-    constexpr int sessions_that_say_it_all = 4;
-    const auto driver = parts_.coaching_state.session_context.get();
-    const bool knows_track = *driver && (*driver)->track_sessions > sessions_that_say_it_all;
-    const auto outcome =
-        intro_.offer(tick.settings->coaching, *queue, tick.frame->session, knows_track, now_);
-    if (outcome == coaching::SessionIntro::Outcome::nothing_to_do && parts_.warn_no_features)
-        parts_.warn_no_features();
-}
-
-void Coach::greet(MessageQueue& queue, const FrameTick& tick) {
-    if (intro_.greeted || !knows_driver() || !tick.settings->coaching.enabled) return;
-    intro_.greeted = true;
-    const auto driver = parts_.coaching_state.session_context.get();
-    greeted_driver_ = driver;
-    const TelemetryData& frame = *tick.frame;
-    // Who begins the same session once more has not come anew.
-    const std::string session = fmt::format("{} {}", session_name(frame), (*driver)->track);
-    const bool is_same = std::exchange(greeted_in_, session) == session;
-    if (is_same && (*driver)->has_been_here) return;
-    const bool is_lesson =
-        frame.session.kind().value_or(telemetry::SessionKind::practice) == telemetry::SessionKind::practice;
-    const bool has_an_aim =
-        !is_lesson || is_opened_by_corner_coach(queue)
-        || is_trained(*parts_.coaching_state.training_plan.get(), tick.settings->coaching);
-    std::string text = session_intro_line(
-        parts_.texts, **driver, names::resolve_track_alias(frame.track, frame.track_layout).display_name,
-        tick.settings->audio.voice_pack, has_an_aim, std::random_device()());
-    if (text.empty()) return;
-    // Nobody is told three times in an evening that he knows every stone here.
-    if ((*driver)->has_been_here && greeting_.find(text) != std::string::npos) return;
-    greeting_ = text;
-    log_info("[TEV_INTRO] Generated: {} - {}", name_of((*driver)->intro), text);
-    queue.push({.priority = Priority::high,
-                .expiry_s = 20,
-                .trigger = Trigger::tev_intro,
-                .category = "tev_intro",
-                .text = std::move(text),
-                .standalone = true},
-               now_);
 }
 
 void Coach::say_training_plan(const FrameTick& tick) {

@@ -1,8 +1,7 @@
 #pragma once
 #include "coaching/queue/line_task.h"
 #include "coaching/queue/segment_loop/presynthesis.h"
-#include "coaching/session_intro.h"
-#include "loop/coach/intro_timer.h"
+#include "loop/coach/greeting.h"
 #include "loop/coach/mental_lines.h"
 #include "loop/coach/voice_watchdog.h"
 #include "loop/liveness.h"
@@ -20,7 +19,6 @@ class Profiler;
 
 namespace driving {
 struct CoachingState;
-struct DriverSessionContext;
 }
 
 namespace loop {
@@ -58,7 +56,7 @@ public:
     void reopen();
     void announce(const RaceFinish::Result& result);
     void reset(telemetry::SessionBreak why);
-    void introduce_anew();
+    void introduce_anew() { greeting_.begin_anew(now_); }
 
 private:
     using Queue = coaching::MessageQueue;
@@ -69,11 +67,8 @@ private:
     void stop_if_asked(Queue& queue);
     void prepare_speech(Queue& queue, const std::string& voice);
     void watch_voice(Queue& queue, telemetry::LapPhase phase, Instant now);
-    [[nodiscard]] bool greeting_is_due(const telemetry::FrameTick& tick);
-    [[nodiscard]] bool has_something_to_say() const;
-    void offer_intro(const telemetry::FrameTick& tick);
-    [[nodiscard]] bool knows_driver() const;
-    void greet(Queue& queue, const telemetry::FrameTick& tick);
+    [[nodiscard]] bool can_be_heard(const telemetry::FrameTick& tick) const;
+    void open_session(const Greeting::Moment& moment);
     void say_training_plan(const telemetry::FrameTick& tick);
     void say_parting_words();
     void say_in_lap(const telemetry::FrameTick& tick, const RaceFinish& race);
@@ -84,18 +79,10 @@ private:
     CoachParts parts_;
     std::vector<std::function<void(Queue&)>> pending_;
     double now_ = 0;  // of the queue's clock
-    IntroTimer intro_timer_;
-    coaching::SessionIntro intro_;
-    std::optional<double> session_since_;
-    // The intro comes when the driver sets off, stands on the grid or there is something else to say, and he
-    // is known; late in any case.
-    bool intro_is_due_ = false;
+    Greeting greeting_;
     bool is_to_go_out_ = false;  // his out lap begins with the car standing
     bool plan_is_due_ = false;   // once the car is out of the pits
     std::string told_plan_;      // ... and not again on every way out
-    std::shared_ptr<const std::optional<driving::DriverSessionContext>> greeted_driver_;
-    std::string greeting_;    // the last one
-    std::string greeted_in_;  // ... and in what session on which track
     MentalLines mental_lines_;
     VoiceWatchdog watchdog_;
 };

@@ -1,4 +1,4 @@
-#include "loop/coach/greeting.h"
+#include "loop/coach/greeting_words.h"
 
 #include "base/log.h"
 #include "base/texts.h"
