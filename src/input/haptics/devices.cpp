@@ -72,7 +72,7 @@ void HapticDevices::take_switches(const settings::HapticConfig& config) {
     enabled_ = config.enabled;
     const auto shared = shared_.lock();
     shared->enabled = config.enabled;
-    shared->global_intensity = config.global_intensity;
+    shared->global_intensity = haptic_strength(config.global_intensity);
 }
 
 void HapticDevices::reconfigure() {

@@ -2,6 +2,8 @@
 
 #include "input/haptics/log.h"
 
+#include <cmath>
+
 namespace input {
 namespace {
 
@@ -22,14 +24,17 @@ std::optional<HapticOutputSpec> haptic_output_spec_from_config(const settings::H
                           .device_name = output.device_name,
                           .output_type = *type,
                           .channel = channel_named(output.channel),
-                          .intensity = output.intensity,
+                          .intensity = haptic_strength(output.intensity),
                           .enabled = output.enabled};
     for (const auto& [name, gain] : output.effect_overrides)
-        if (const auto effect = named<HapticEffect>(name)) spec.effect_overrides[*effect] = gain;
+        if (const auto effect = named<HapticEffect>(name))
+            spec.effect_overrides[*effect] = haptic_strength(gain, max_effect_gain);
     return spec;
 }
 
 }
+
+float haptic_strength(float in_settings, float most) { return std::fmin(std::fmax(in_settings, 0.F), most); }
 
 float HapticOutputSpec::gain(const EffectRow& row) const {
     const auto chosen = effect_overrides.find(row.effect());

@@ -20,6 +20,10 @@ struct HapticOutputSpec {
     [[nodiscard]] bool is_wired_like(const HapticOutputSpec& other) const;
 };
 
+// The settings file keeps what somebody has written there. A 70, meant as per cent, is full strength; what is
+// no number is none.
+[[nodiscard]] float haptic_strength(float in_settings, float most = 1);
+
 // Without those of an unknown type.
 [[nodiscard]] std::vector<HapticOutputSpec> haptic_output_specs(const settings::HapticConfig& config);
 

@@ -84,6 +84,24 @@ TEST_F(Shakers, outputs_add_up_to_full_scale_and_no_further) {
     EXPECT_TRUE(log.has("[HAPTIC] Configured 2 outputs on 1 devices"));
 }
 
+TEST_F(Shakers, no_number_of_the_settings_file_overdrives_them) {
+    const HapticTelemetry abs{.abs_active = true};
+    const auto loudness = [&](float all, float one, float gain) {
+        HapticOutputConfig brake = output("brake");
+        brake.intensity = one;
+        brake.effect_overrides = {{"abs_pulse", gain}};
+        config.global_intensity = all;
+        play({brake});
+        listen(60, abs);
+        return listen(12, abs)[0].loudest();
+    };
+    const int full = loudness(1, 1, 0.5F), strongest = loudness(0.1F, 1, max_effect_gain);
+    EXPECT_EQ(loudness(70, 1, 0.5F), full);
+    EXPECT_EQ(loudness(1, 70, 0.5F), full);
+    EXPECT_EQ(loudness(0.1F, 1, 70), strongest);
+    EXPECT_EQ(loudness(NAN, 1, 1) + loudness(1, -1, 1), 0);
+}
+
 TEST_F(Shakers, continuous_effects_leave_room_and_give_way_to_a_hit) {
     auto seat = output("seat");
     seat.effect_overrides = {{"abs", 9}};
