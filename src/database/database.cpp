@@ -77,11 +77,6 @@ bool Database::is_held_elsewhere() {
 
 Result<> Database::attach_samples() { return run("ATTACH DATABASE ?1 AS samples", files_.samples); }
 
-void Database::checkpoint(Checkpoint kind) {
-    static_cast<void>(run_script(kind == Checkpoint::passive ? Sql("PRAGMA main.wal_checkpoint(PASSIVE);")
-                                                             : Sql("PRAGMA main.wal_checkpoint(TRUNCATE);")));
-}
-
 void Database::set_active_game(std::optional<std::string_view> game) {
     active_game_ = game && names::game_id_from_str(*game) ? std::optional<std::string>(*game) : std::nullopt;
 }

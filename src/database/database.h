@@ -70,11 +70,6 @@ public:
     // From here on `samples.` names the tables of the samples file.
     Result<> attach_samples();
 
-    // Folds the write-ahead log into the file. `passive` makes nobody wait and leaves what is in use;
-    // `truncating` waits for readers, keeps writers waiting, and empties the log. Failures do not matter.
-    enum class Checkpoint : std::uint8_t { passive, truncating };
-    void checkpoint(Checkpoint kind);
-
     // Only the games that the program knows; anything else means none.
     void set_active_game(std::optional<std::string_view> game);
     // What a query filters by when nobody names a game: that of the session being recorded, else the chosen

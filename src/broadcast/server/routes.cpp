@@ -98,8 +98,6 @@ bool matches(std::string_view route, std::string_view path) {
 
 }
 
-std::span<const Route> route_table() { return table; }
-
 tl::expected<const Route*, Response> find_route(const Request& request) {
     const Route* route =
         std::ranges::find_if(table, [&](const Route& row) { return matches(row.path, request.path); });

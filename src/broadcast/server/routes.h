@@ -1,8 +1,6 @@
 #pragma once
 #include "broadcast/server/handler.h"
 
-#include <span>
-
 namespace broadcast {
 
 enum class Caller : std::uint8_t { anyone, steward_with_pin, this_machine_or_pin };
@@ -23,7 +21,6 @@ struct Route {
     Lane lane = Lane::server;
 };
 
-[[nodiscard]] std::span<const Route> route_table();
 // Or 404, or 405. HEAD goes where GET goes.
 [[nodiscard]] tl::expected<const Route*, Response> find_route(const Request& request);
 

@@ -60,7 +60,7 @@ double category_rest_s(const Offer& offer) {
 }
 
 bool QueueCore::is_known(const CoachingMessage& line, double now) const {
-    return memory.facts.contain(line, now);
+    return memory.facts.has_been_told(line, now);
 }
 
 Answer tells_something_new(Offer& offer) {
@@ -72,8 +72,9 @@ Answer tells_something_new(Offer& offer) {
     };
     const bool is_about_to_be_told =
         std::ranges::any_of(queue.waiting, will_tell_it) || (queue.current && tells_it(queue.current->line));
-    return is_about_to_be_told || queue.memory.facts.cover(offer.line, offer.now) ? Answer::refuse
-                                                                                  : Answer::pass;
+    return is_about_to_be_told || queue.memory.facts.is_told_or_ruled_out(offer.line, offer.now)
+               ? Answer::refuse
+               : Answer::pass;
 }
 
 double topic_rest_s(const Offer& offer) {

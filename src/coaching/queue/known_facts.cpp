@@ -160,12 +160,12 @@ void KnownFacts::forget(Fact fact) {
             static_cast<Fact>(static_cast<std::uint32_t>(told.tells) & ~static_cast<std::uint32_t>(fact));
 }
 
-bool KnownFacts::contain(const CoachingMessage& line, double now) const {
+bool KnownFacts::has_been_told(const CoachingMessage& line, double now) const {
     const Told told(line, now);
     return told.says && is_known(told, told_);
 }
 
-bool KnownFacts::cover(const CoachingMessage& line, double now) const {
+bool KnownFacts::is_told_or_ruled_out(const CoachingMessage& line, double now) const {
     return is_covered(Told(line, now), told_);
 }
 

@@ -28,10 +28,10 @@ public:
     void forget_stop();
     // It was told of another car than the one that is there now.
     void forget(Fact fact);
-    // Other lines have told all that this one would ...
-    [[nodiscard]] bool contain(const CoachingMessage& line, double now) const;
-    // ... or ask for something else.
-    [[nodiscard]] bool cover(const CoachingMessage& line, double now) const;
+    // All that this line would tell him ...
+    [[nodiscard]] bool has_been_told(const CoachingMessage& line, double now) const;
+    // ... or another one asks for something else.
+    [[nodiscard]] bool is_told_or_ruled_out(const CoachingMessage& line, double now) const;
 
 private:
     std::vector<Told> told_;  // one of each text, the newest last

@@ -1,6 +1,6 @@
 #pragma once
 #include "base/record/describe.h"
-#include "coaching/queue/spoken_memory.h"
+#include "coaching/queue/age.h"
 
 #include <cstdint>
 #include <optional>

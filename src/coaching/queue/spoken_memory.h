@@ -1,24 +1,18 @@
 #pragma once
+#include "coaching/queue/age.h"
 #include "coaching/queue/categories.h"
 #include "coaching/queue/known_facts.h"
 
 #include <cstddef>
 #include <deque>
 #include <functional>
-#include <limits>
 #include <map>
 #include <optional>
 #include <string>
 #include <string_view>
 
-// What was said, and when: everything that keeps the coach from repeating itself. Times are seconds of the
-// loop's clock. When that clock has jumped back, a cooldown counts as over.
+// What was said, and when: everything that keeps the coach from repeating itself.
 namespace coaching {
-
-constexpr double never = -std::numeric_limits<double>::infinity();
-[[nodiscard]] constexpr double age(double time, double now) {
-    return time <= now ? now - time : std::numeric_limits<double>::infinity();
-}
 
 struct CategoryMemory {
     double said_at = never;

@@ -75,20 +75,6 @@ Point interpolate(const std::vector<Point>& points, float distance) {
     return point;
 }
 
-std::optional<std::vector<float>> kerbs_of(std::span<const TelemetryData> lap, float length) {
-    std::vector<float> kerbs;
-    std::size_t known = 0;
-    for (const TelemetryData& frame : lap) {
-        const auto vibration = frame.kerb_vibration_opt();
-        known += vibration.has_value();
-        if (vibration > 0.02F && std::isfinite(frame.distance))
-            kerbs.push_back(std::clamp(frame.distance, 0.0F, length));
-    }
-    if (!is_most(known, lap.size())) return std::nullopt;
-    std::ranges::sort(kerbs);
-    return kerbs;
-}
-
 using Plane = std::array<float, 2>;
 Plane operator-(const Plane& a, const Plane& b) { return {a[0] - b[0], a[1] - b[1]}; }
 float length_of(const Plane& v) { return std::hypot(v[0], v[1]); }
@@ -109,9 +95,7 @@ std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryDat
     std::vector<Sample> samples;
     for (const TelemetryData& frame : lap)
         samples.push_back({frame.distance, frame.speed, frame.player_world_position});
-    auto trace = of_samples(samples, length, lap_id);
-    if (trace) trace->kerbs_ = kerbs_of(lap, length);
-    return trace;
+    return of_samples(samples, length, lap_id);
 }
 
 std::optional<ReferenceTrace> ReferenceTrace::of_samples(std::span<const Sample> lap, float length,

@@ -44,8 +44,6 @@ public:
     // Whether the line bends there with a radius of 500 m or less.
     [[nodiscard]] bool is_curved_at(const telemetry::Vec3& position, float distance) const;
 
-    // Where the car met kerbs. None: the game does not say.
-    [[nodiscard]] const std::optional<std::vector<float>>& kerbs() const { return kerbs_; }
     // None when speeds are missing.
     [[nodiscard]] std::optional<ReferenceTimes> times() const;
 
@@ -63,7 +61,6 @@ private:
     std::vector<float> speeds_;               // by station; not a number where there is no sample
     std::vector<telemetry::Vec3> positions_;  // the same; empty when too few samples tell them
     std::array<std::size_t, 2> axes_{0, 2};   // those along the ground: some games have another one point up
-    std::optional<std::vector<float>> kerbs_;
     std::int64_t lap_id_ = 0;
     float length_ = 0, largest_gap_ = 0;
 };

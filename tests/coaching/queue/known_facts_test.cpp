@@ -22,7 +22,7 @@ int known_for_s(const CoachingMessage& line, std::initializer_list<CoachingMessa
     double now = 100;
     for (const CoachingMessage& other : told) facts.tell(other, now += 0.1);
     int seconds = 0;
-    while (facts.cover(line, now + seconds)) ++seconds;
+    while (facts.is_told_or_ruled_out(line, now + seconds)) ++seconds;
     return seconds;
 }
 
@@ -99,11 +99,11 @@ TEST(KnownFacts, several_lines_tell_what_one_would) {
 TEST(KnownFacts, another_car_is_news) {
     KnownFacts facts;
     facts.tell(line("gap.ahead_stable"), 100);
-    EXPECT_TRUE(facts.cover(line("gap.ahead_very_close"), 101));
+    EXPECT_TRUE(facts.is_told_or_ruled_out(line("gap.ahead_very_close"), 101));
     facts.forget(Fact::car_behind);
-    EXPECT_TRUE(facts.cover(line("gap.ahead_very_close"), 101));
+    EXPECT_TRUE(facts.is_told_or_ruled_out(line("gap.ahead_very_close"), 101));
     facts.forget(Fact::car_ahead);
-    EXPECT_FALSE(facts.cover(line("gap.ahead_very_close"), 101));
+    EXPECT_FALSE(facts.is_told_or_ruled_out(line("gap.ahead_very_close"), 101));
 }
 
 // Without its figure, a car that has come nearer is no news.

@@ -113,11 +113,11 @@ std::optional<Advice> points_advice(const Situation& now) {
 }
 
 std::optional<Advice> advice_for(const Situation& now) {
-    constexpr std::int32_t last_podium_fighter = 4, last_points = 10;
+    constexpr std::int32_t last_podium_fighter = 4;
     if (now.position == 1) return leader_advice(now);
     if (now.phase == Situation::Phase::early) return std::nullopt;
     if (now.position <= last_podium_fighter) return podium_advice(now);
-    if (now.position <= last_points) return points_advice(now);
+    if (now.position <= last_place_with_points) return points_advice(now);
     if (now.phase == Situation::Phase::closing && now.can_attack)
         return Advice{now.knows_laps ? plain_attack : "position.midfield_attack", Priority::low};
     return std::nullopt;

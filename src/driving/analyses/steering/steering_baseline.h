@@ -19,7 +19,6 @@ public:
 
     [[nodiscard]] std::optional<float> median() const { return median_; }
     [[nodiscard]] std::optional<float> last() const;
-    [[nodiscard]] std::size_t corners() const { return rates_.size(); }
     // Of the last twenty corners: 1 is as always, 2 twice as often.
     [[nodiscard]] std::optional<float> lately_beside_median() const;
 
