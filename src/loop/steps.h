@@ -16,7 +16,7 @@ using telemetry::Step;
 // The steps, in the order in which they get a frame. One that nobody fills in does nothing.
 struct Steps {
     Step haptics, stream;  // as soon as it was read
-    Step focus;            // five times a second
+    Step state_of_mind;    // five times a second
     Step setup;            // the car's setup, in the garage and on track
     Step overlays;         // the feeds of the overlay windows, and the booth of a broadcast, which reads them
     // These get no frame while the data stands still.
@@ -31,7 +31,7 @@ public:
     static constexpr std::array<std::pair<std::string_view, Which>, 7> all{
         {{"haptics step", &Steps::haptics},
          {"stream step", &Steps::stream},
-         {"focus step", &Steps::focus},
+         {"focus step", &Steps::state_of_mind},
          {"setup step", &Steps::setup},
          {"overlays step", &Steps::overlays},
          {"setup evidence step", &Steps::setup_evidence},

@@ -23,8 +23,8 @@ using telemetry::TelemetryData;
 
 namespace {
 
-constexpr std::uint32_t samples_every = 30, pages_every = 61, focus_every = 6;  // ticks
-constexpr std::uint32_t lost_after = 182;                                       // ticks without a frame
+constexpr std::uint32_t samples_every = 30, pages_every = 61, mind_every = 6;  // ticks
+constexpr std::uint32_t lost_after = 182;                                      // ticks without a frame
 
 telemetry::FrameDivisors divisors_of(settings::PerformanceMode mode) {
     switch (mode) {
@@ -119,7 +119,7 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     publish_frame(tick, reader);
     steps_.call(&Steps::haptics, &Step::frame, tick);
     steps_.call(&Steps::stream, &Step::frame, tick);
-    if (tick_ % focus_every == 0) run(LoopStage::focus_tick, &Steps::focus, tick);
+    if (tick_ % mind_every == 0) run(LoopStage::state_of_mind, &Steps::state_of_mind, tick);
     with_coach([&](Coach& coach) { coach.see(tick); });
     watch_packet_rate(tick);
 

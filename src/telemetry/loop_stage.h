@@ -21,7 +21,7 @@ enum class LoopStage : std::size_t {
     setup_engineer,
     coaching_dispatch,
     tts_dispatch,
-    focus_tick,
+    state_of_mind,
     overlay_broadcast,
     driving_processing,
     coaching_analysis,

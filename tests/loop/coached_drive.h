@@ -71,7 +71,7 @@ struct CoachedDrive : StepInStore {
 private:
     loop::Steps steps() {
         loop::Steps steps = more_steps_ ? more_steps_(*this) : loop::Steps();
-        steps.focus = step.focus_step();
+        steps.state_of_mind = step.state_of_mind_step();
         steps.driving = step.step();
         return steps;
     }

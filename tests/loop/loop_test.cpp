@@ -185,7 +185,7 @@ TEST_F(Loop, a_quiet_start) {
         {LoopStage::loop_start, 305},           {LoopStage::flush_buffer, 10},
         {LoopStage::message_queue_update, 305}, {LoopStage::connection_check, 305},
         {LoopStage::telemetry_read, 305},       {LoopStage::session_state_update, 305},
-        {LoopStage::setup_engineer, 305},       {LoopStage::focus_tick, 50},
+        {LoopStage::setup_engineer, 305},       {LoopStage::state_of_mind, 50},
         {LoopStage::overlay_broadcast, 305},    {LoopStage::driving_processing, 304}};
     for (const auto& [stage, count] : stages)
         EXPECT_EQ(profiler.totals()[static_cast<std::size_t>(stage)].count, count) << static_cast<int>(stage);

@@ -60,7 +60,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
         if (step.close_practice(std::chrono::milliseconds(300)))
             std::ignore = focus_writer.drain(std::chrono::seconds(1));
     });
-    state.steps.focus = step.focus_step();
+    state.steps.state_of_mind = step.state_of_mind_step();
     state.steps.driving = step.step();
     state.modules.offer(coaching_state);
 }

@@ -27,7 +27,7 @@ double category_cooldown(const Offer& offer, const CategoryMemory& memory) {
 
     double cooldown = category.cooldown.seconds;
     if (cooldown == 0)
-        cooldown = queue.pacing.base_cooldown_s(offer.line.priority) * queue.modes.focus_factor
+        cooldown = queue.pacing.base_cooldown_s(offer.line.priority) * queue.modes.mind_factor
                    * queue.modes.tire_factor;
     const bool about_driving = category.is(Mark::technique);
     if (queue.situation.race && about_driving)

@@ -8,12 +8,12 @@
 
 namespace coaching {
 
-void Modes::set_focus_state(MentalState state) {
+void Modes::set_state_of_mind(MentalState state) {
     constexpr std::array<std::pair<std::string_view, double>, 5> states{
         {{"Calm", 1}, {"Flow", 1.5}, {"Pressing", 1.3}, {"Hesitant", 0.8}, {"Tilt", 1.5}}};
-    if (std::exchange(focus, state) == state) return;
+    if (std::exchange(state_of_mind, state) == state) return;
     const auto& [name, factor] = states[static_cast<std::size_t>(state)];
-    focus_factor = factor;
+    mind_factor = factor;
     log_info("[FOCUS] QueueCore state: {} (cooldown multiplier: {:.1f}x)", name, factor);
 }
 

@@ -3,7 +3,6 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/coaching_state.h"
 #include "driving/corners/live_corners.h"
-#include "driving/focus/focus_engine.h"
 #include "driving/laps/lap_timing.h"
 #include "driving/laps/laps_to_go.h"
 #include "driving/laps/pace_reference.h"
@@ -18,6 +17,7 @@
 #include "driving/sessions/live_context.h"
 #include "driving/standings/leader_on_road.h"
 #include "driving/standings/standings.h"
+#include "driving/state_of_mind/mind_reader.h"
 #include "driving/step/coaching_throttle.h"
 #include "driving/step/queue_context.h"
 #include "driving/step/step_parts.h"
@@ -72,7 +72,7 @@ struct PerSession {
     Lines lines;
     RadioCalls radio_calls;
     coaching::TechniqueLog technique;  // ends with the track, too
-    FocusEngine focus;
+    MindReader mind;
 };
 
 // Belongs to the loop's thread.

@@ -238,7 +238,7 @@ void analyse_driving(DrivingState& state, Tick& tick) {
     follow_lap(state, tick);
     follow_stint(state, tick);
     state.analyses.run(Place::on_track, tick, state.session.lines);
-    state.session.focus.observe(tick);
+    state.session.mind.observe(tick);
     const PerTrack& track = state.track;
     state.segments.feed(tick, track.references_are_wet == tick.wet && !track.references_read.is_pending());
 }
@@ -289,7 +289,7 @@ void complete_laps(DrivingState& state, Tick& tick) {
         state.analyses.run(Place::lap_end, tick, state.session.lines);
         state.analyses.end_lap(tick, state.session.lines);
         tick.lap = nullptr;
-        state.session.focus.lap_done(lap);
+        state.session.mind.lap_done(lap);
     }
 }
 
@@ -372,10 +372,10 @@ telemetry::Step DrivingStep::step() {
             }};
 }
 
-telemetry::Step DrivingStep::focus_step() {
+telemetry::Step DrivingStep::state_of_mind_step() {
     return {.frame = [&state = *state_](const FrameTick& tick) {
-        state.session.focus.judge(tick.now, state.analyses);
-        state.parts.coaching_state.state_of_mind = state.session.focus.state_of_mind();
+        state.session.mind.judge(tick.now, state.analyses);
+        state.parts.coaching_state.state_of_mind = state.session.mind.state_of_mind();
     }};
 }
 

@@ -19,7 +19,7 @@ public:
     // For the loop: the functions below, each at its place in the life cycle
     [[nodiscard]] telemetry::Step step();
     // ... and the driver's state of mind, five times a second
-    [[nodiscard]] telemetry::Step focus_step();
+    [[nodiscard]] telemetry::Step state_of_mind_step();
 
     void keep_rows(Instant now);  // every tick, with or without a game
     void flush_samples();

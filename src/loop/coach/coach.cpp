@@ -104,7 +104,7 @@ void Coach::run_pending(MessageQueue& queue) {
 
 void Coach::offer_mental_line(MessageQueue& queue, const settings::CoachingConfig& config) {
     const coaching::MentalState state = parts_.coaching_state.state_of_mind;
-    queue.modes.set_focus_state(state);
+    queue.modes.set_state_of_mind(state);
     const std::string key = mental_lines_.step(state, now_);
     if (key.empty() || !coaching::coaching_level_category_allowed(config, 5, "mental_coaching")) return;
     const bool taken = queue.push({.key = key,

@@ -88,8 +88,8 @@ TEST(Modes, take_a_new_surface_after_ten_seconds) {
 
 TEST(Modes, stretch_the_cooldowns) {
     Modes modes;
-    modes.set_focus_state(MentalState::tilt);
-    EXPECT_EQ(modes.focus_factor, 1.5);
+    modes.set_state_of_mind(MentalState::tilt);
+    EXPECT_EQ(modes.mind_factor, 1.5);
     for (const auto& [wear, factor] :
          {std::pair{39.9, 1.0}, {40.0, 1.2}, {70.0, 1.4}, {std::numeric_limits<double>::quiet_NaN(), 1.0}}) {
         modes.set_tire_wear(wear);

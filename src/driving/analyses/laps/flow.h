@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/focus/handling.h"
+#include "driving/state_of_mind/handling.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"

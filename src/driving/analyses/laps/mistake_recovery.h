@@ -1,5 +1,5 @@
 #pragma once
-#include "driving/focus/mistakes.h"
+#include "driving/state_of_mind/mistakes.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"

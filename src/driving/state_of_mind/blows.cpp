@@ -1,4 +1,4 @@
-#include "driving/focus/blows.h"
+#include "driving/state_of_mind/blows.h"
 
 #include "driving/readings/damage.h"
 

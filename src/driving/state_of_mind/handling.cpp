@@ -1,4 +1,4 @@
-#include "driving/focus/handling.h"
+#include "driving/state_of_mind/handling.h"
 
 #include "driving/laps/lap_result.h"
 

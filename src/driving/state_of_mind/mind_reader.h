@@ -1,7 +1,7 @@
 #pragma once
-#include "driving/focus/handling.h"
-#include "driving/focus/mistakes.h"
-#include "driving/focus/state_of_mind.h"
+#include "driving/state_of_mind/handling.h"
+#include "driving/state_of_mind/mistakes.h"
+#include "driving/state_of_mind/state_of_mind.h"
 #include "driving/tick/cooldown.h"
 
 #include <optional>
@@ -12,7 +12,7 @@ class Analyses;
 
 // Reads the driver's state of mind from how the car is handled, so that the coach can speak less to a driver
 // who is preoccupied.
-class FocusEngine {
+class MindReader {
 public:
     // Every tick, and at the end of every lap
     void observe(const Tick& tick);

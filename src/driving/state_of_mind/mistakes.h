@@ -1,6 +1,6 @@
 #pragma once
 #include "driving/analyses/incidents/spin_watch.h"
-#include "driving/focus/blows.h"
+#include "driving/state_of_mind/blows.h"
 #include "driving/tick/tick.h"
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "driving/focus/state_of_mind.h"
+#include "driving/state_of_mind/state_of_mind.h"
 
 #include <algorithm>
 

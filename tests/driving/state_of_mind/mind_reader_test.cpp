@@ -1,6 +1,7 @@
+#include "driving/state_of_mind/mind_reader.h"
+
 #include "driving/analyses/steering/steering.h"
 #include "driving/analyses/technique/throttle.h"
-#include "driving/focus/focus_engine.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -13,7 +14,7 @@ namespace {
 
 // Somebody who drives a track of long bends, one way after the other, in laps of 90 s.
 struct Driver : TickMaker {
-    FocusEngine engine;
+    MindReader engine;
     int ticks = 0;
 
     // How the driver does it, beside what the track asks

@@ -1,4 +1,4 @@
-#include "driving/focus/focus_engine.h"
+#include "driving/state_of_mind/mind_reader.h"
 
 #include "base/log.h"
 #include "driving/analyses/laps/consistency.h"
@@ -12,13 +12,13 @@
 
 namespace driving {
 
-void FocusEngine::Lately::step(std::uint64_t total, double seconds) {
+void MindReader::Lately::step(std::uint64_t total, double seconds) {
     if (total < seen) *this = {};  // counted from 0 again
     count = count * static_cast<float>(std::exp(-seconds / 15)) + static_cast<float>(total - seen);
     seen = total;
 }
 
-void FocusEngine::observe(const Tick& tick) {
+void MindReader::observe(const Tick& tick) {
     if (tick.phase != telemetry::LapPhase::HotLap) return;  // on the way out everybody is calm
     handling_.observe(tick);
     mistakes_.observe(tick);
@@ -29,14 +29,14 @@ void FocusEngine::observe(const Tick& tick) {
     has_seen_more_ = true;
 }
 
-void FocusEngine::lap_done(const LapResult& lap) {
+void MindReader::lap_done(const LapResult& lap) {
     if (std::exchange(was_easy_lap_, false))
         handling_.forget_lap();
     else
         handling_.lap_done(lap);
 }
 
-void FocusEngine::judge(double now, Analyses& analyses) {
+void MindReader::judge(double now, Analyses& analyses) {
     constexpr double longest_s = 0.6;  // after a pause it goes on where it was
     if (!std::exchange(has_seen_more_, false)) return;
     const auto foot = analyses.get<Throttle>().spells();
@@ -53,7 +53,7 @@ void FocusEngine::judge(double now, Analyses& analyses) {
 }
 
 // The counts at which something is as bad as it can be, and what each tells, come from experience.
-Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
+Signs MindReader::read_signs(double now, Analyses& analyses) const {
     if (takes_it_easy_ || has_keys_) return {};  // on purpose, or by what no hand does: that is no mood
     const auto share = [](float count, float most) { return std::min(count / most, 1.0F); };
 
@@ -79,7 +79,7 @@ Signs FocusEngine::read_signs(double now, Analyses& analyses) const {
             .may_tilt = since_mistake <= 75};
 }
 
-void FocusEngine::log(const Signs& signs, MentalState before, double now) {
+void MindReader::log(const Signs& signs, MentalState before, double now) {
     const Signs& smooth = mind_.smoothed();
     const auto figures = [](const Signs& of) {
         return fmt::format("calm={:.2f} over={:.2f} under={:.2f}", of.calm, of.overdriving, of.holding_back);

@@ -1,4 +1,4 @@
-#include "driving/focus/mistakes.h"
+#include "driving/state_of_mind/mistakes.h"
 
 #include <utility>
 
