@@ -128,7 +128,7 @@ struct Loop : testing::Test {
                          [this](const coaching::PresynthesisLine& line) { prepared.push_back(line.text); },
                      .stop_playback = [this] { stops.push_back(spoken.size()); },
                      .can_speak = [this] { return has_voice; }}),
-                .steps = {.focus = count_frames("focus"),
+                .steps = {.state_of_mind = count_frames("focus"),
                           .setup = count_frames("setup"),
                           .overlays = count_frames("overlays"),
                           .driving = {.flush = count("flush"),

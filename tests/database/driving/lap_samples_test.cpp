@@ -94,7 +94,7 @@ TEST_F(LapSamples, one_bad_frame_costs_nothing_but_itself) {
     ASSERT_EQ(read.size(), 2);
     EXPECT_EQ(read[1].steer_angle, 0);
     EXPECT_THAT(told(read[1].tyre_core_temp), ElementsAre(0, 0, 80, 81));
-    EXPECT_FALSE(read[0].tyre_core_temp.is_told());
+    EXPECT_FALSE(read[0].tyre_core_temp.is_told() || read[0].brake_temp.is_told()) << "0 °C is a figure";
     EXPECT_EQ(read[1].player_world_position, std::nullopt);
 }
 

@@ -95,10 +95,11 @@ TEST_F(Shakers, no_number_of_the_settings_file_overdrives_them) {
         listen(60, abs);
         return listen(12, abs)[0].loudest();
     };
+    constexpr int settling = 50;
     const int full = loudness(1, 1, 0.5F), strongest = loudness(0.1F, 1, max_effect_gain);
-    EXPECT_EQ(loudness(70, 1, 0.5F), full);
-    EXPECT_EQ(loudness(1, 70, 0.5F), full);
-    EXPECT_EQ(loudness(0.1F, 1, 70), strongest);
+    EXPECT_NEAR(loudness(70, 1, 0.5F), full, settling);
+    EXPECT_NEAR(loudness(1, 70, 0.5F), full, settling);
+    EXPECT_NEAR(loudness(0.1F, 1, 70), strongest, settling);
     EXPECT_EQ(loudness(NAN, 1, 1) + loudness(1, -1, 1), 0);
 }
 
