@@ -67,7 +67,7 @@ test("a game is chosen and a session read by keys alone", { timeout: 60_000 }, a
   const chosen = () => browser.run(`return document.querySelector("[aria-selected=true] .track")?.textContent`);
   await expect.poll(chosen).toBe("Monza");
   await browser.press("End");
-  await expect.poll(chosen).toBe("Mount Panorama");
+  await expect.poll(chosen).toBe("Brands Hatch (indy)");
 });
 
 test("an overlay is switched on and resized by keys alone", { timeout: 60_000 }, async () => {

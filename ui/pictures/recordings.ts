@@ -162,7 +162,7 @@ export const everything: Recording = {
   update_config: [],
   reload_acc_broadcasting: null,
   get_user_games: ["acc", "lmu"],
-  get_sessions_with_tips: sessions(2000),
+  get_sessions_with_tips: sessions(1998),
   delete_session: null,
   get_log_folder: "/home/ada/.local/share/Corvex Durevarudu/Corvex Lumora/data/logs",
   get_cxm_profile_url: "https://service.example/profile",
