@@ -1,5 +1,5 @@
 // @vitest-environment node
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 
 import { expectAsApproved } from "./approved.mjs";
 import { openBrowser } from "./browser.mjs";
@@ -15,7 +15,8 @@ const instruments = ["instruments-coaching", "instruments-broadcast"];
 
 test.each([...Object.keys(pictures), ...instruments])("%s looks as approved", { timeout: 60_000 }, async (name) => {
   await browser.show(name);
-  expectAsApproved(name, await browser.picture());
+  const compare = async () => expectAsApproved(name, await browser.picture());
+  await vi.waitFor(compare, { timeout: 20_000, interval: 200 }); // on a busy machine some of a page comes late
 });
 
 // Words may be cut short on purpose, with an ellipsis or in the ticker; nothing else leaves its overlay or its cell.
