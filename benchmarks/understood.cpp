@@ -1,5 +1,6 @@
 // Which questions are understood? For each language, how many get their answer without a language model;
-// below it each that does not, and each that a phrase takes though it belongs to the model ("other").
+// below it each that does not, and each that a phrase takes though it belongs to the model ("other"). Without
+// a model, best none of these is answered at all.
 //     benchmark_understood [FILE]     lines of: language, topic, question, with tabs between them
 #include "ai_coach/questions/phrases.h"
 #include "ai_coach/questions/topics.h"
@@ -57,9 +58,14 @@ int main(int count, char** words) {
         Count& of = counts[is_the_models ? "for the model" : std::string(language)];
         ++of.asked;
         of.understood += fits ? 1 : 0;
+        if (is_the_models) {
+            Count& unanswered = counts["not answered without it"];
+            ++unanswered.asked;
+            unanswered.understood += topic ? 0 : 1;
+        }
         if (!fits) misunderstood += fmt::format("{:6} {:10} {:10} {}\n", language, subject, taken_for, said);
     }
     for (const auto& [of, questions] : counts)
-        fmt::print("{:14} {:3} of {}\n", of, questions.understood, questions.asked);
+        fmt::print("{:24} {:3} of {}\n", of, questions.understood, questions.asked);
     fmt::print("{}", misunderstood);
 }

@@ -53,6 +53,7 @@ constexpr auto description(Of<Row>) {
 struct Table {
     Phrases question_words, question_parts, corner_words;
     Phrases pressure_stems;  // in a question about tires
+    Phrases advice_stems;    // "how do I get", "why", "which tires"
     Phrases numbers;         // from one on
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
@@ -63,9 +64,9 @@ struct Table {
 constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
-                  field<&T::corner_words>(), field<&T::pressure_stems>(), field<&T::numbers>(),
-                  field<&T::negations>(), field<&T::before_orders>(), field<&T::aids>(), field<&T::steps>(),
-                  field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::corner_words>(), field<&T::pressure_stems>(), field<&T::advice_stems>(),
+                  field<&T::numbers>(), field<&T::negations>(), field<&T::before_orders>(), field<&T::aids>(),
+                  field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 const Table& table() {
@@ -151,9 +152,9 @@ std::optional<VoiceCommand> first_that_fits(const std::vector<Row>& rows, const 
     return std::nullopt;
 }
 
-bool asks_for_pressures(const std::string& padded) {
-    return std::ranges::any_of(table().pressure_stems,
-                               [&](const std::string& stem) { return contains(padded, " " + stem); });
+// `padded`: with blanks around it. A stem begins a word.
+bool has_any(const Phrases& stems, std::string_view padded) {
+    return std::ranges::any_of(stems, [&](const std::string& stem) { return contains(padded, " " + stem); });
 }
 
 // A number in words must end what is said: neither "turn one up" nor "turn twenty one" asks for a corner.
@@ -200,6 +201,10 @@ std::string normalize_for_matching(std::string_view text) {
     return with_single_blanks(folded);
 }
 
+bool asks_for_advice(std::string_view text) {
+    return has_any(table().advice_stems, " " + normalize_for_matching(text) + " ");
+}
+
 VoiceCommand match_voice_command(std::string_view text) {
     const Words said = words(text);
     const std::string padded = " " + normalize_for_matching(text) + " ";
@@ -207,8 +212,9 @@ VoiceCommand match_voice_command(std::string_view text) {
     if (const auto step = aid_step(with_joined_letters(said)); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
-        if (quick->kind == Kind::tires && asks_for_pressures(padded)) quick->words = "pressures";
-        return *quick;
+        const bool answers_with_figures = quick->kind == Kind::tires || quick->kind == Kind::fuel;
+        if (quick->kind == Kind::tires && has_any(table().pressure_stems, padded)) quick->words = "pressures";
+        if (!answers_with_figures || !asks_for_advice(text)) return *quick;
     }
     if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;

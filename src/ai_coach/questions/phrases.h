@@ -10,6 +10,9 @@ namespace ai_coach {
 // `text`: a cleaned transcript. What no phrase fits is a free question.
 [[nodiscard]] VoiceCommand match_voice_command(std::string_view text);
 
+// "How do I warm my tires?", "Which ones for light rain?": no figure answers that.
+[[nodiscard]] bool asks_for_advice(std::string_view text);
+
 // Small letters, no punctuation, and one spelling of what Hindi writes in two ways.
 [[nodiscard]] std::string normalize_for_matching(std::string_view text);
 

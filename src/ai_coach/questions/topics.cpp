@@ -51,12 +51,16 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
             found = row.topic;
             continue;
         }
-        // The pressures are the tires'. And how he drives is asked in many words, of which the first will do.
-        const bool belongs_to_it = found == row.topic || (found == pressures && row.topic == tires)
+        // The pressures are the tires', and "in front" says only of which. And how he drives is asked in many
+        // words, of which the first will do.
+        const bool belongs_to_it = found == row.topic
+                                   || (found == pressures && (row.topic == tires || row.topic == place))
                                    || found >= focus || row.topic >= focus;
         if (!belongs_to_it) return std::nullopt;
     }
-    return found == something_else ? std::nullopt : found;
+    const bool answers_with_figures = found == pressures || found == tires || found == fuel;
+    if (found == something_else || (answers_with_figures && asks_for_advice(question))) return std::nullopt;
+    return found;
 }
 
 }

@@ -21,8 +21,8 @@ constexpr auto description(Of<Topic>) {
 }
 
 // What a free question is about, by the stems of its words in the driver's language:
-// assets/questions/topics.json. For one that no language model answers: a stem does not tell "Are my tires
-// warm?" from "How do I warm them?". None: it is about nothing of these, or about several.
+// assets/questions/topics.json. For one that no language model answers: a stem does not tell how it was
+// meant. None: it is about nothing of these, or about several, or asks for advice.
 [[nodiscard]] std::optional<Topic> topic_of(std::string_view question, std::string_view language);
 
 }

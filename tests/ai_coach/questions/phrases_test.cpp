@@ -48,6 +48,8 @@ TEST(Phrases, the_first_rule_that_fits_wins) {
         {"pneumatici", "How are my tires?"},
         {"Reifendruck", "How are my tires?"},
         {"streifen", "streifen"},
+        {"how do I warm up my tires?", "how do i warm up my tires?"},
+        {"Welche Reifen bei Regen?", "welche reifen bei regen?"},
         {"Turn (uh) 5", "How is my Turn 5?"},
         {"turn left at corner +12", "How is my Turn 12?"},
         {"tyres in turn 5", "How are my tires?"},

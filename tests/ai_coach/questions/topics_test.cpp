@@ -25,6 +25,10 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"pt", "Meu ritmo tá bom?", Topic::pace},
         {"hi", "मेरी रफ़्तार ठीक है?", Topic::pace},
         {"nl", "How much gas?", {}},
+        {"it", "Tolgo un decimo di bar davanti?", Topic::pressures},
+        {"en-us", "How do I warm the rears up faster?", {}},
+        {"pt", "Como eu economizo gasolina?", {}},
+        {"en-us", "When do I get back on the gas?", {}},
     };
     for (const auto& [language, question, topic] : cases)
         EXPECT_EQ(topic_of(question, language), topic) << question;
