@@ -27,15 +27,16 @@ constexpr auto description(Of<OfSetup>) {
 }
 
 void add_setups(Commands& commands) {
-    commands.add(
-        In::pool, "get_setup_plans", [](database::Store& store, const settings::SettingsStore& settings) {
-            constexpr std::size_t most_changes = 12;
-            const bool writes_files = settings.get()->setup_engineer.auto_apply_enabled;
-            auto plans = store.read.with(
-                [&](database::Database& db) { return get_setup_plans(db, most_changes, writes_files); });
-            if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
-            return plans;
-        });
+    commands.add(In::pool, "get_setup_plans",
+                 [](database::Store& store, const settings::SettingsStore& settings, const Texts& texts) {
+                     constexpr std::size_t most_changes = 12;
+                     const bool writes_files = settings.get()->setup_engineer.auto_apply_enabled;
+                     auto plans = store.read.with([&](database::Database& db) {
+                         return get_setup_plans(db, texts, most_changes, writes_files);
+                     });
+                     if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
+                     return plans;
+                 });
     commands.add(In::order, "get_garage_setup",
                  [](const setups::GarageSetup& in_garage) { return *in_garage.name.get(); });
     commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",

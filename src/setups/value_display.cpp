@@ -1,6 +1,7 @@
 #include "setups/value_display.h"
 
 #include "base/texts.h"
+#include "database/setups/advice.h"
 #include "setups/garages/garage.h"
 #include "setups/log_target.h"
 
@@ -26,6 +27,8 @@ Result<std::vector<database::AppliedSetupIssue>> get_applied_setup_changes(datab
     for (database::AppliedSetupIssue& change : *changes) {
         const std::string key = "setup.issue." + change.issue_type, title = texts.translate(key);
         change.issue_title = title == key ? change.affected_area : title;
+        change.description = database::advice_in_todays_language(texts, change.description);
+        change.recommendation = database::advice_in_todays_language(texts, change.recommendation);
         const ValueDisplay display =
             setup_value_display(names::game_id_from_str(change.game.value_or("")), change.car_name,
                                 change.applied_parameter.value_or(""), change.applied_range);

@@ -1,6 +1,7 @@
 #include "database/setups/plans.h"
 
 #include "base/record/json.h"
+#include "database/setups/advice.h"
 #include "database/setups/issues.h"
 #include "names/games.h"
 
@@ -89,7 +90,8 @@ Result<std::set<CarOnTrack>> cars_with_files(Database& db) {
 
 }
 
-Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_changes, bool writes_files) {
+Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts, std::size_t most_changes,
+                                               bool writes_files) {
     auto issues =
         TRY(db.rows<PendingIssue>({R"sql(
         WITH driven AS (
@@ -108,6 +110,8 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_ch
     const std::set<CarOnTrack> with_files = writes_files ? TRY(cars_with_files(db)) : std::set<CarOnTrack>();
     std::map<CarOnTrack, Draft> drafts;
     for (PendingIssue& issue : issues) {
+        issue.description = advice_in_todays_language(texts, issue.description);
+        issue.recommendation = advice_in_todays_language(texts, issue.recommendation);
         const CarOnTrack of{issue.car, issue.track, issue.game};
         const bool gets_a_file = names::is_setup_export_game(issue.game) && with_files.contains(of);
         drafts.try_emplace(of, Draft{gets_a_file}).first->second.add(std::move(issue));

@@ -1,6 +1,8 @@
 #pragma once
 #include "database/database.h"
 
+class Texts;
+
 namespace database {
 
 struct SetupPlanChange {
@@ -36,6 +38,7 @@ constexpr auto description(Of<SetupPlan>) {
 }
 
 // Those with the most changes first. `writes_files`: the driver has not switched the setup files off.
-Result<std::vector<SetupPlan>> get_setup_plans(Database& db, std::size_t most_changes, bool writes_files);
+Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts, std::size_t most_changes,
+                                               bool writes_files);
 
 }

@@ -1,3 +1,4 @@
+#include "base/texts.h"
 #include "database/driving/sessions_and_laps.h"
 #include "database/setups/issues.h"
 #include "database/setups/plans.h"
@@ -160,10 +161,11 @@ protected:
         return file(in, setup_action_to_json(action), confidence, std::move(description), std::move(type));
     }
     std::vector<database::SetupPlan> plans(bool writes_files = true) {
-        return get_setup_plans(db, 2, writes_files).value();
+        return get_setup_plans(db, texts, 2, writes_files).value();
     }
 
     const names::CarName car{"porsche_992_gt3_r"};
+    Texts texts{1};
     int filed = 0;
 };
 

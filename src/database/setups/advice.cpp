@@ -1,0 +1,71 @@
+#include "database/setups/advice.h"
+
+#include "base/assets.h"
+#include "base/record/json.h"
+#include "base/texts.h"
+#include "names/languages.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace database {
+namespace {
+
+// Of the sentences of findings, then of the words in them. All languages have the same.
+const std::vector<std::string>& keys() {
+    static const std::vector<std::string> found = [] {
+        const auto english = asset("texts/en-us.json").and_then(from_json<TextCatalogs::mapped_type>);
+        std::vector<std::string> keys;
+        for (const std::string_view family :
+             {"setup.desc.", "setup.rec.", "setup.voice_", "setup.side.", "setup.term.", "wheel_cap."})
+            for (const auto& [key, wordings] : english.value_or(TextCatalogs::mapped_type()))
+                if (key.starts_with(family)) keys.push_back(key);
+        return keys;
+    }();
+    return found;
+}
+
+// The values that `wording` was filled with to give this text. None: it gives other texts.
+std::optional<NamedValues> values_in(std::string_view text, std::string_view wording) {
+    NamedValues values;
+    for (;;) {
+        const std::size_t open = std::min(wording.find('{'), wording.size());
+        if (!text.starts_with(wording.substr(0, open))) return std::nullopt;
+        text.remove_prefix(open);
+        wording.remove_prefix(open);
+        if (wording.empty()) return text.empty() ? std::optional(values) : std::nullopt;
+        const std::size_t close = std::min(wording.find('}'), wording.size() - 1);
+        const std::string_view name = wording.substr(1, close - 1);
+        wording.remove_prefix(close + 1);
+        const std::string_view next = wording.substr(0, wording.find('{'));
+        const bool is_last = next.size() == wording.size();
+        const std::size_t end = is_last ? text.size() - std::min(next.size(), text.size()) : text.find(next);
+        if (end == std::string_view::npos) return std::nullopt;
+        values.push_back({std::string(name), std::string(text.substr(0, end))});
+        text.remove_prefix(end);
+    }
+}
+
+std::optional<std::string> reworded(const Texts& texts, std::string_view from, const std::string& stored) {
+    for (const std::string& key : keys())
+        for (std::size_t number = 0; number < texts.variant_count(from, key); ++number)
+            if (auto values = values_in(stored, texts.pick_variant(from, key, number))) {
+                for (NamedValue& value : *values)  // "Front left"
+                    if (value.value != stored) value.value = advice_in_todays_language(texts, value.value);
+                return texts.pick_variant(texts.language(), key, number, *values);
+            }
+    return std::nullopt;
+}
+
+}
+
+std::string advice_in_todays_language(const Texts& texts, const std::string& stored) {
+    if (stored.empty() || reworded(texts, texts.language(), stored)) return stored;
+    for (const names::Language& other : names::languages)
+        if (other.is_spoken)
+            if (auto anew = reworded(texts, other.code == "en" ? Texts::english : other.code, stored))
+                return *anew;
+    return stored;
+}
+
+}

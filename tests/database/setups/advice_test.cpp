@@ -1,0 +1,29 @@
+#include "database/setups/advice.h"
+
+#include "base/texts.h"
+
+#include <gtest/gtest.h>
+
+using database::advice_in_todays_language;
+
+namespace {
+
+TEST(Advice, of_another_day_is_read_in_todays_language) {
+    Texts texts(1);
+    const auto in = [&](const char* language, const char* key, const char* side) {
+        return texts.translate_in(
+            language, key,
+            {{"side", texts.translate_in(language, side)}, {"diff", "9"}, {"hot", "98.5"}, {"cold", "89.5"}});
+    };
+    const char *const key = "setup.desc.tire_hot_side", *const side = "setup.side.left";
+    const std::string english = in("en-us", key, side), german = in("de", key, side),
+                      hindi = in("hi", key, side);
+    EXPECT_EQ(advice_in_todays_language(texts, english), english);
+    EXPECT_EQ(advice_in_todays_language(texts, german), english);
+    texts.set_language("hi");
+    EXPECT_EQ(advice_in_todays_language(texts, english), hindi);
+    for (const char* strange : {"", "20 times a lap.", "The left tires once had other words."})
+        EXPECT_EQ(advice_in_todays_language(texts, strange), strange);
+}
+
+}
