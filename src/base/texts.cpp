@@ -7,7 +7,6 @@
 #include "base/record/json.h"
 
 #include <algorithm>
-#include <array>
 
 namespace {
 
@@ -134,26 +133,20 @@ std::string Texts::singular_key(std::string_view key, const NamedValues& values)
 
 std::string Texts::expand(std::string_view text, std::string_view language, std::string_view key,
                           NamedValues values) const {
-    if (key.starts_with("loop.")) say_sides_and_gears(language, key, values);
+    say_sides_and_gears(language, key, values);
     return fill_placeholders(text, values);
 }
 
-// The lines of the segment loop carry sides and gears as data.
+// Gears come as data, and so do the sides of the segment loop's lines.
 void Texts::say_sides_and_gears(std::string_view language, std::string_view key, NamedValues& values) const {
-    const auto is_side = [](std::string_view value) { return value == "left" || value == "right"; };
-    if (std::string* side = find_value(values, "side", is_side))
-        *side = pick_variant(language, "loop.side." + *side, 0);
-
-    constexpr std::array<std::string_view, 10> ordinals{"first", "second",  "third",  "fourth", "fifth",
-                                                        "sixth", "seventh", "eighth", "ninth",  "tenth"};
-    const std::size_t highest = language == english ? ordinals.size() : 8;
-    const auto is_gear = [&](std::string_view value) {
+    constexpr std::size_t highest_gear = 10;
+    const auto is_gear = [](std::string_view value) {
         const auto gear = number_from<std::size_t>(value);
-        return gear && *gear >= 1 && *gear <= highest;
+        return gear && *gear >= 1 && *gear <= highest_gear;
     };
-    std::string* gear = find_value(values, "gear", is_gear);
-    if (gear && language == english)
-        *gear = ordinals[*number_from<std::size_t>(*gear) - 1];
-    else if (gear && key.find("apex_gear") != std::string_view::npos)
-        *gear = translate_in(language, "loop.frag.gear_" + *gear);
+    if (std::string* gear = find_value(values, "gear", is_gear))
+        *gear = pick_variant(language, "loop.frag.gear_" + *gear, 0);
+    const auto is_side = [](std::string_view value) { return value == "left" || value == "right"; };
+    if (std::string* side = key.starts_with("loop.") ? find_value(values, "side", is_side) : nullptr)
+        *side = pick_variant(language, "loop.side." + *side, 0);
 }

@@ -4,7 +4,10 @@
 #include "base/text.h"
 #include "base/texts.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <tuple>
 
@@ -36,6 +39,16 @@ bool says_only_the_number(std::string_view label, std::uint8_t number, bool shor
     rest = trim(rest);
     if (rest.starts_with('+')) rest.remove_prefix(1);
     return number_from<std::uint8_t>(rest) == number;
+}
+
+// "Les Combes Right", "Variante Ascari (Exit)": the last word is no name.
+std::string with_its_part_translated(const Texts& texts, std::string_view label) {
+    constexpr std::array<std::string_view, 6> parts{"Left", "Right", "Entry", "Mid", "Apex", "Exit"};
+    const std::string_view end = label.ends_with(')') ? ")" : "";
+    const std::size_t start = label.find_last_of(" (") + 1;
+    const std::string_view part = label.substr(start, label.size() - start - end.size());
+    if (start == 0 || std::ranges::find(parts, part) == parts.end()) return std::string(label);
+    return fmt::format("{}{}{}", label.substr(0, start), texts.translate("corner.part." + lower(part)), end);
 }
 
 // Where a car is dealing with the corner: from its brake point, or a little before its entry, to a little
@@ -78,7 +91,8 @@ std::string localize_corner_label(const Texts& texts, std::string_view label, st
     if (naming == CornerNaming::numbers || label.empty()
         || says_only_the_number(label, corner_number, naming == CornerNaming::both))
         return turn;
-    return naming == CornerNaming::names ? std::string(label) : turn.append(", ").append(label);
+    const std::string name = with_its_part_translated(texts, label);
+    return naming == CornerNaming::names ? name : turn.append(", ").append(name);
 }
 
 std::string corner_label(const Texts& texts, const names::CornerDefinition& corner,

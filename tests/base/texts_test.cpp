@@ -20,15 +20,14 @@ Texts small_catalog(std::uint64_t seed = 1) {
                           {"gap_one", {"P{n}, one second behind."}},
                           {"greeting", {"Hello.", "Hi.", "Good day."}},
                           {"loop.exit", {"Run {side}, {gear} gear."}},
-                          {"loop.call.apex_gear", {"{gear} gear"}},
-                          {"loop.frag.gear_3", {"third gear"}},
+                          {"loop.frag.gear_3", {"third"}},
                           {"loop.side.left", {"left"}}}},
                         {"de",
                          {{"gap", {}},
                           {"fuel.left", {"Sprit für {n} Runden."}},
-                          {"loop.exit", {"Nach {side}, {gear}."}},
-                          {"loop.call.apex_gear", {"im {gear}"}},
-                          {"loop.frag.gear_3", {"dritten Gang"}},
+                          {"loop.exit", {"Nach {side}, im {gear} Gang."}},
+                          {"exit_spin_gear", {"Im {gear} Gang."}},
+                          {"loop.frag.gear_3", {"dritten"}},
                           {"loop.side.left", {"links"}}}}});
 }
 
@@ -51,9 +50,9 @@ TEST(Texts, fills_in_values_and_falls_back_to_english) {
         {"en-us", "gap", {{"n", "4"}, {"gap", "1"}}, "P4, one second behind."},
         {"de", "gap", {{"n", "{gap}"}}, "P{gap}, {gap} behind."},
         {"en-us", "loop.exit", {{"side", "left"}, {"gear", "3"}}, "Run left, third gear."},
-        {"de", "loop.exit", {{"side", "left"}, {"gear", "3"}}, "Nach links, 3."},
-        {"de", "loop.call.apex_gear", {{"gear", "3"}}, "im dritten Gang"},
-        {"de", "loop.call.apex_gear", {{"gear", "9"}}, "im 9"},
+        {"de", "loop.exit", {{"side", "left"}, {"gear", "3"}}, "Nach links, im dritten Gang."},
+        {"de", "exit_spin_gear", {{"gear", "3"}}, "Im dritten Gang."},
+        {"de", "exit_spin_gear", {{"gear", "11"}}, "Im 11 Gang."},
         {"xx", "no.such.key", {}, "no.such.key"},
     };
     for (const auto& [language, key, values, said] : cases)

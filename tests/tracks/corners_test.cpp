@@ -95,7 +95,7 @@ TEST(CornerNames, keep_the_order_of_the_lap) {
 }
 
 TEST(CornerLabels, follow_the_driver_s_choice) {
-    const Texts texts(1, {{"en-us", {{"corner.turn_n", {"corner {n}"}}}}});
+    const Texts texts(1, {{"en-us", {{"corner.turn_n", {"corner {n}"}}, {"corner.part.exit", {"way out"}}}}});
     struct Case {
         const char* label;
         std::uint8_t number;
@@ -110,6 +110,9 @@ TEST(CornerLabels, follow_the_driver_s_choice) {
         {"t 3", 3, "t 3", "corner 3", "corner 3"},
         {"T5+", 5, "T5+", "corner 5", "corner 5, T5+"},
         {"", 5, "corner 5", "corner 5", "corner 5"},
+        {"Raidillon Exit", 4, "Raidillon way out", "corner 4", "corner 4, Raidillon way out"},
+        {"Ascari (Exit)", 10, "Ascari (way out)", "corner 10", "corner 10, Ascari (way out)"},
+        {"Exit", 4, "Exit", "corner 4", "corner 4, Exit"},
     };
     for (const Case& c : cases) {
         EXPECT_EQ(localize_corner_label(texts, c.label, c.number, CornerNaming::names), c.names);

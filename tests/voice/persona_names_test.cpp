@@ -31,7 +31,7 @@ TEST(PersonaNames, of_all_languages_can_be_told_apart) {
         const PersonaNames* names = persona_names_for_language(language);
         ASSERT_TRUE(names) << language;
         for (auto list : {names->male, names->female}) {
-            EXPECT_THAT(list, testing::Each(HasPattern("^[A-Z][a-z]+$"))) << language;
+            EXPECT_THAT(list, testing::Each(HasPattern("^\\p{Lu}\\p{Ll}+$"))) << language;
             std::ranges::sort(list);
             EXPECT_EQ(std::ranges::adjacent_find(list), list.end()) << language;
         }

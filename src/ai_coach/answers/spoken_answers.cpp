@@ -96,7 +96,7 @@ std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
                                {litres, {"laps", whole(std::floor(*fuel.laps))}});
     if (fuel.last_lap_burn > 0.0F)
         return texts.translate("voice.fuel_report_last_burn",
-                               {litres, {"burn", tenths(*fuel.last_lap_burn) + "L"}});
+                               {litres, {"burn", tenths(*fuel.last_lap_burn)}});
     return texts.translate("voice.fuel_report_no_estimate", {litres});
 }
 

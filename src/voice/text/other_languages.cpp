@@ -30,10 +30,13 @@ string expand_times(string_view text, string_view language) {
                                          m[2].substr(m[2].starts_with('0') ? 1 : 0));
         return m[3].empty() ? whole : fmt::format("{} {} {}", whole, w.decimal, m[3]);
     });
+    // In tenths, as the lines that name the same gap; only what is less than one keeps its hundredths.
     return seconds.replace(timed, [&](Match m) {
-        const bool is_below_a_tenth = m[1] == "0" && m[2] == "0" && !m[3].empty();
-        return fmt::format("{} {} {}{} {}", m[1], w.decimal, m[2],
-                           is_below_a_tenth ? fmt::format(" {}", m[3]) : "", w.unit("s", false));
+        const auto hundredths = number_from<std::uint64_t>(fmt::format("{}{}{:0<1}", m[1], m[2], m[3]));
+        if (!hundredths || (*hundredths < 10 && *hundredths > 0))
+            return fmt::format("{} {} {} {} {}", m[1], w.decimal, m[2], m[3], w.unit("s", false));
+        const std::uint64_t tenths = (*hundredths + 5) / 10;
+        return fmt::format("{} {} {} {}", tenths / 10, w.decimal, tenths % 10, w.unit("s", false));
     });
 }
 
@@ -84,6 +87,18 @@ std::optional<string> noun_behind_range(Match number, const SpokenWords& w) {
     return lower(noun);
 }
 
+// "Voltas restantes: 2." The first noun of the sentence is what is counted.
+bool counts_feminine_before_colon(Match number, const SpokenWords& w) {
+    const string_view before = trim(number.before), after = trim(number.after);
+    if (!before.ends_with(':') || is_unicode_letter(first_code_point(after))) return false;
+    for (const string_view word : words(before.substr(before.find_last_of(".!?") + 1))) {
+        const string noun = lower(leading_letters(word));
+        if (has(w.feminine, noun)) return true;
+        if (has(w.masculine, noun)) return false;
+    }
+    return false;
+}
+
 // Spanish, French and Portuguese
 string in_gender(const string& numeral, string_view language, bool feminine) {
     static const Pattern hundreds(R"(entos\b)"), um(R"(\bum\b)"), dois(R"(\bdois\b)"), un(R"(\bun\z)"),
@@ -102,7 +117,9 @@ string agreeing_numeral(Match number, std::uint64_t value, string_view language)
     const SpokenWords& w = spoken_words(language);
     const string plain = number_words(value, language);
     if (language == "it") return number[1] == "1" ? italian_one(number, w) : plain;
-    if (value > largest_number_in_words || !may_count_a_noun(number, w)) return plain;
+    if (value > largest_number_in_words) return plain;
+    if (language != "de" && counts_feminine_before_colon(number, w)) return in_gender(plain, language, true);
+    if (!may_count_a_noun(number, w)) return plain;
 
     const std::optional<string> of_range = value == 1 ? noun_behind_range(number, w) : std::nullopt;
     const string noun = of_range.value_or(noun_behind(number));

@@ -76,7 +76,7 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     EXPECT_EQ(of_fuel({}), "voice.no_fuel_data");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 16.6F, .last_lap_burn = 2}), "41.2 for 16");
     EXPECT_EQ(of_fuel({.litres = 40, .laps = 7.5F, .energy_ends_first = true}), "40.0, energy for 7");
-    EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0L");
+    EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 0}), "voice.fuel_report_no_estimate");
 
     const auto of_tyres = [](std::optional<std::array<float, 4>> core) {

@@ -64,6 +64,7 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
     expect_spoken("pt", {
         {"1 volta", "uma volta"}, {"222 voltas", "duzentas e vinte e duas voltas"}, {"1s", "um segundo"},
         {"16 km/h", "dezesseis quilômetros por hora"}, {"2 sessões", "duas sessões"},
+        {"Voltas restantes: 2.", "Voltas restantes: duas."}, {"Curva 3: 2 graus", "Curva três: dois graus"},
         {"27 PSI", "vinte e sete pê ésse í"}});
     expect_spoken("fr", {
         {"21 secondes", "vingt et une secondes"}, {"81 secondes", "quatre-vingt-une secondes"},
@@ -71,19 +72,19 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
     expect_spoken("de", {
         {"1 Runde", "eine Runde"}, {"1 Grad", "ein Grad"}, {"1 Auto", "eins Auto"},
         {"1 bis 2 Runden.", "ein bis zwei Runden."}, {"5km", "fünf km"}, {"5 min", "fünf min"}, {"x5 m", "x fünf m"},
-        {"2.57s", "zwei Komma fünf Sekunden"}, {"1:23.4", "eine Minute dreiundzwanzig Komma vier"},
+        {"2.57s", "zwei Komma sechs Sekunden"}, {"1:23.4", "eine Minute dreiundzwanzig Komma vier"},
         {"2024-01-05", "zweitausendvierundzwanzig-eins-fünf"}});
     expect_spoken("hi", {{"9:30 बजे", "9:30 बजे"}, {"45m", "पैंतालीस मीटर"}, {"४५", "चार पाँच"}});
 }
 
 TEST(SpokenText, below_a_tenth_keeps_its_hundredths) {
     expect_spoken("de", {{"0.07s", "null Komma null sieben Sekunden"}, {"0.01s", "null Komma null eins Sekunden"},
-                         {"0.17s", "null Komma eins Sekunden"}});
+                         {"0.17s", "null Komma zwei Sekunden"}, {"0.96s", "eins Komma null Sekunden"}});
     expect_spoken("fr", {{"0.07s", "zéro virgule zéro sept secondes"}});
     expect_spoken("it", {{"0.07s", "zero virgola zero sette secondi"}});
     expect_spoken("es", {{"0.07s", "cero coma cero siete segundos"}});
     expect_spoken("pt", {{"0.07s", "zero vírgula zero sete segundos"}});
-    expect_spoken("hi", {{"0.07s", "शून्य दशमलव शून्य सात सेकंड"}});
+    expect_spoken("hi", {{"0.07s", "शून्य पॉइंट शून्य सात सेकंड"}, {"0.29s", "शून्य पॉइंट तीन सेकंड"}, {"5%", "पाँच परसेंट"}});
 }
 
 TEST(NumberWords, in_six_languages) {

@@ -13,11 +13,11 @@ export const carName = (id: string, game?: string | null) =>
 export const trackName = (id: string, layout?: string | null) =>
   (tracks[id.toLowerCase().replaceAll(" ", "_")] ?? inWords(id, () => false)) + (layout ? ` (${layout.replaceAll("_", " ")})` : "");
 
-// What the program calls a corner: "Turn 7", "Variante Ascari (Exit)", or as everybody does
+// What the program calls a corner: "Turn 7", "Variante Ascari (Exit)", "Les Combes Right", or as everybody does
 export const cornerName = (name: string) =>
   name
     .replace(/^Turn (\d+)$/, (_, turn: string) => texts.say("corner.turn", { turn }))
-    .replace(/\((Left|Right|Entry|Exit)\)$/, (_, part: string) => `(${texts.say(`corner.${part}`)})`);
+    .replace(/(?<=[ (])(Left|Right|Entry|Mid|Apex|Exit)(?=\)?$)/, (part) => texts.say(`corner.${part}`));
 
 function inWords(id: string, isShort: (word: string) => boolean): string {
   if (id !== id.toLowerCase()) return id;
@@ -78,8 +78,8 @@ export function statedDay(stated: string | null) {
   return Number.isNaN(ms) ? stated : date(ms / 1000, { dateStyle: "medium" });
 }
 
-// Seconds lost: 0.31 -> "+0.31"
-export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${Math.abs(seconds).toFixed(2)}`;
+// Seconds lost, a number like others: 0.31 -> "+0.31", in German "+0,31"
+export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${number(Math.abs(seconds), 2)}`;
 
 export const speed = (kmh: number) => (settings.config.ui.units === "imperial" ? kmh / 1.609344 : kmh);
 export const speedUnit = () => (settings.config.ui.units === "imperial" ? "mph" : "km/h");

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "base/texts.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/readings/tyre_temperatures.h"
@@ -25,6 +26,12 @@ struct CompoundFacts {
 constexpr std::array<CompoundFacts, 6> compounds{
     {{"soft", 15}, {"medium", 25}, {"hard", 40}, {"intermediate", 30}, {"wet", 35}, {"unknown", 20}}};
 const CompoundFacts& facts(Compound compound) { return compounds[static_cast<std::size_t>(compound)]; }
+
+std::string name_of(Compound compound, const Texts& texts) {
+    return compound == Compound::unknown
+               ? ""
+               : texts.translate(fmt::format("compound.name.{}", facts(compound).name));
+}
 
 // Many tyres bear a name that says nothing: those lines do without one.
 std::string key_for(std::string key, Compound compound) {
@@ -129,7 +136,7 @@ void TyreCompound::judge(const Tick& tick, Lines& lines) {
     }
     if (!line) line = about_stop(tick);
     if (!line) line = about_track_temperature(tick);
-    if (!line) line = about_stint(frame);
+    if (!line) line = about_stint(tick);
     if (!line) return;
     line_.start(tick.now);
     lines.add(std::move(*line));
@@ -146,7 +153,7 @@ TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
     if (most > 80) return line("compound.wear_critical", Priority::high, {worn}, told);
     if (most <= 65 || laps_ <= 10 || left >= 5) return std::nullopt;
     return line(key_for("compound.wear_high", compound_), Priority::medium,
-                {worn, {"R", std::to_string(left)}, {"C", std::string(facts(compound_).name)}}, told);
+                {worn, {"R", std::to_string(left)}, {"C", name_of(compound_, tick.texts)}}, told);
 }
 
 void TyreCompound::follow_rain(const Tick& tick) {
@@ -187,11 +194,10 @@ TyreCompound::Line TyreCompound::about_stop(const Tick& tick) const {
     const auto left = laps_left(tick.frame);
     const bool is_time = left >= 4 && left <= 7 && laps_ >= facts(compound_).life * 3 / 4;
     if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6) return std::nullopt;
-    return line(key_for("compound.pit_window", compound_), Priority::medium,
-                {{"C", capitalised(facts(compound_).name)},
-                 {"L", std::to_string(laps_)},
-                 {"R", std::to_string(*left)}},
-                [](TyreCompound& self) { self.told_stop_ = true; });
+    return line(
+        key_for("compound.pit_window", compound_), Priority::medium,
+        {{"C", name_of(compound_, tick.texts)}, {"L", std::to_string(laps_)}, {"R", std::to_string(*left)}},
+        [](TyreCompound& self) { self.told_stop_ = true; });
 }
 
 TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const {
@@ -207,7 +213,8 @@ TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const
     return std::nullopt;
 }
 
-TyreCompound::Line TyreCompound::about_stint(const TelemetryData& frame) {
+TyreCompound::Line TyreCompound::about_stint(const Tick& tick) {
+    const TelemetryData& frame = tick.frame;
     const auto left = laps_left(frame);
     const bool is_round = laps_ > 0 && laps_ % 10 == 0 && told_stint_lap_ != frame.lap_number;
     if (!is_round || told_stop_ || compound_ == Compound::unknown || wear_per_lap_ <= 0.01F
@@ -216,7 +223,7 @@ TyreCompound::Line TyreCompound::about_stint(const TelemetryData& frame) {
     told_stint_lap_ = frame.lap_number;
     return line("compound.stint_update", Priority::low,
                 {{"L", std::to_string(laps_)},
-                 {"C", std::string(facts(compound_).name)},
+                 {"C", name_of(compound_, tick.texts)},
                  {"R", fmt::format("{:.1f}", wear_per_lap_)},
                  {"E", std::to_string(*left)}});
 }

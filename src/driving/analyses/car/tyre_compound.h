@@ -28,7 +28,7 @@ private:
     [[nodiscard]] Line about_weather(const Tick& tick) const;
     [[nodiscard]] Line about_stop(const Tick& tick) const;
     [[nodiscard]] Line about_track_temperature(const Tick& tick) const;
-    Line about_stint(const telemetry::TelemetryData& frame);
+    Line about_stint(const Tick& tick);
 
     Compound compound_ = Compound::unknown;
     std::int32_t start_lap_ = 0, last_lap_ = 0, laps_ = 0, last_age_ = -1, last_set_ = -1;

@@ -33,7 +33,7 @@ CoachingMessage pace_line(std::string_view key, NamedValues values, Priority pri
     return {.key = std::string(key), .values = std::move(values), .priority = priority, .expiry_s = 7};
 }
 
-std::string hundredths(float seconds) { return fmt::format("{:.2f}", seconds); }
+std::string tenths(float seconds) { return fmt::format("{:.1f}", seconds); }
 
 std::string name_of(const OpponentData& car, const Tick& tick) {
     const std::size_t start = std::min(car.name.find_first_not_of(' '), car.name.size());
@@ -81,12 +81,8 @@ RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals) const {
     const float laps = threat->gap / threat->gain;
     const NamedValue pos{"pos", std::to_string(tick.place.position + 1)},
         name{"name", name_of(*threat->car, tick)}, until{"laps", std::to_string(threat->laps)},
-        gap{"gap", gap_phrase(threat->gap).value_or("")};
-    if (laps <= 2)
-        return pace_line("racepace.threat_critical",
-                         {pos, {"closing_rate", fmt::format("{:.1f}", threat->gain)}, until, name},
-                         Priority::high);
-    const NamedValue rate{"closing_rate", hundredths(threat->gain)};
+        gap{"gap", gap_phrase(threat->gap).value_or("")}, rate{"closing_rate", tenths(threat->gain)};
+    if (laps <= 2) return pace_line("racepace.threat_critical", {pos, rate, until, name}, Priority::high);
     if (laps <= 5 || threat->gain > 0.4F)
         return pace_line("racepace.threat_high", {pos, rate, gap, until, name}, Priority::medium);
     return pace_line("racepace.threat_medium", {pos, rate, gap, name});
@@ -99,7 +95,7 @@ RacePace::Line RacePace::attack(const Tick& tick, const Rivals& rivals) const {
     const bool is_near = attack->laps < soon;
     return pace_line(is_near ? "racepace.attack_near" : "racepace.attack_far",
                      {{"pos", std::to_string(tick.place.position - 1)},
-                      {"our_advantage", hundredths(-attack->gain)},
+                      {"our_advantage", tenths(-attack->gain)},
                       {"gap", gap_phrase(attack->gap).value_or("")},
                       {"laps", std::to_string(attack->laps)}},
                      is_near ? Priority::medium : Priority::low);

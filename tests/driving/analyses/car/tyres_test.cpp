@@ -42,7 +42,7 @@ TEST_F(Stint, on_soft_tyres) {
     EXPECT_EQ(text(), "10 laps on the soft tires. 5.0 percent wear a lap, and about 7 left in them.");
     EXPECT_EQ(at_lap(11, 50), Keys{}) << "once";
     EXPECT_EQ(at_lap(12, 55), Keys{"compound.pit_window"});
-    EXPECT_EQ(text(), "Soft tires, 11 laps old, good for about 6 more. A good time to stop.");
+    EXPECT_EQ(text(), "Your soft tires are 11 laps old, good for about 6 more. A good time to stop.");
     EXPECT_EQ(at_lap(15, 70), Keys{"compound.wear_high"});
     EXPECT_EQ(at_lap(17, 82), Keys{}) << "the driver has heard of the wear";
     EXPECT_EQ(at_lap(18, 0), Keys{});
