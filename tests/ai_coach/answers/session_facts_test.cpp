@@ -169,7 +169,7 @@ TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
         frame = simulator::frame_of(race.at(time));
         tick();
     }
-    drive(1);
+    drive(2);
     coaching_state.training_plan.set(
         driving::TrainingPlan{.focus = {{"trail_braking", "Do it."}, {"coasting"}}});
     const SessionSummary all = facts().value();
