@@ -27,14 +27,13 @@ std::optional<HapticOutputSpec> haptic_output_spec_from_config(const settings::H
                           .intensity = haptic_strength(output.intensity),
                           .enabled = output.enabled};
     for (const auto& [name, gain] : output.effect_overrides)
-        if (const auto effect = named<HapticEffect>(name))
-            spec.effect_overrides[*effect] = haptic_strength(gain, max_effect_gain);
+        if (const auto effect = named<HapticEffect>(name)) spec.effect_overrides[*effect] = gain;
     return spec;
 }
 
 }
 
-float haptic_strength(float in_settings, float most) { return std::fmin(std::fmax(in_settings, 0.F), most); }
+float haptic_strength(float in_settings) { return std::fmin(std::fmax(in_settings, 0.F), 1.F); }
 
 float HapticOutputSpec::gain(const EffectRow& row) const {
     const auto chosen = effect_overrides.find(row.effect());

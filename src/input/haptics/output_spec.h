@@ -20,9 +20,9 @@ struct HapticOutputSpec {
     [[nodiscard]] bool is_wired_like(const HapticOutputSpec& other) const;
 };
 
-// The settings file keeps what somebody has written there. A 70, meant as per cent, is full strength; what is
-// no number is none.
-[[nodiscard]] float haptic_strength(float in_settings, float most = 1);
+// The overall intensity, or that of an output. The settings file keeps what somebody has written there: a 70,
+// meant as per cent, is full strength, and what is no number is none.
+[[nodiscard]] float haptic_strength(float in_settings);
 
 // Without those of an unknown type.
 [[nodiscard]] std::vector<HapticOutputSpec> haptic_output_specs(const settings::HapticConfig& config);

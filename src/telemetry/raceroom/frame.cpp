@@ -106,7 +106,7 @@ void fill_wheels(TelemetryData& frame, Fields page) {
     }
     frame.surface_grip = mean(available(page[page::tyre_grip]));
     if (is_available(condition)) frame.tyre_wear = wear_of(condition);
-    if (is_available(brakes)) frame.brake_temp = brakes;
+    if (std::ranges::max(brakes) >= 0) frame.brake_temp = available(brakes);  // a car may have only some
     if (is_available(pressures)) frame.tyre_pressure = times(pressures, psi_of_kpa);
     frame.tyre_dirty_level = available(page[page::tyre_dirt]);
     frame.brake_pressure = available(page[page::brake_pressure]);

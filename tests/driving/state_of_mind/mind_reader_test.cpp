@@ -14,7 +14,7 @@ namespace {
 
 // Somebody who drives a track of long bends, one way after the other, in laps of 90 s.
 struct Driver : TickMaker {
-    MindReader engine;
+    MindReader reader;
     int ticks = 0;
 
     // How the driver does it, beside what the track asks
@@ -34,10 +34,10 @@ struct Driver : TickMaker {
             analyses.get<Throttle>().observe(tick);
             analyses.get<Throttle>().watch(tick);
             analyses.get<Steering>().observe(tick);
-            engine.observe(tick);
-            if (ticks % 6 == 0) engine.judge(tick.now, analyses);
+            reader.observe(tick);
+            if (ticks % 6 == 0) reader.judge(tick.now, analyses);
             if (ticks % 2727 == 2726)
-                engine.lap_done(
+                reader.lap_done(
                     {.notes = {.is_valid = frame.is_valid_lap}, .driven = {.lap_time = lap_time}});
         }
     }
@@ -52,10 +52,10 @@ struct Driver : TickMaker {
         frame.brake = brakes ? 0.8F : is_hectic && wave(1.3) > 0 ? 0.3F : 0;
         frame.throttle = brakes ? 0 : waits_on_throttle && in_corner >= 5 ? 0.5F : 1;
     }
-    MentalState mind() { return engine.state_of_mind(); }
+    MentalState mind() { return reader.state_of_mind(); }
 };
 
-TEST(Focus, a_driver_in_his_rhythm_is_in_the_flow_after_three_calm_laps) {
+TEST(StateOfMind, a_driver_in_his_rhythm_is_in_the_flow_after_three_calm_laps) {
     Driver driver;
     driver.drive(265);
     EXPECT_EQ(driver.mind(), MentalState::calm);
@@ -67,7 +67,7 @@ TEST(Focus, a_driver_in_his_rhythm_is_in_the_flow_after_three_calm_laps) {
     EXPECT_EQ(driver.mind(), MentalState::calm) << "the rhythm is gone";
 }
 
-TEST(Focus, who_lost_seconds_in_a_corner_is_not_in_the_flow) {
+TEST(StateOfMind, who_lost_seconds_in_a_corner_is_not_in_the_flow) {
     Driver driver;
     driver.drive(185);
     driver.lap_time = 92;
@@ -75,14 +75,14 @@ TEST(Focus, who_lost_seconds_in_a_corner_is_not_in_the_flow) {
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
-TEST(Focus, who_loses_the_same_time_in_each_lap_is_not_in_the_flow) {
+TEST(StateOfMind, who_loses_the_same_time_in_each_lap_is_not_in_the_flow) {
     Driver driver;
     driver.tick.is_coached = true;
     driver.drive(295);
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
-TEST(Focus, hectic_hands_at_speed_press_and_after_a_contact_they_are_upset) {
+TEST(StateOfMind, hectic_hands_at_speed_press_and_after_a_contact_they_are_upset) {
     Driver driver;
     driver.drive(60);
     driver.is_hectic = true;
@@ -99,28 +99,28 @@ TEST(Focus, hectic_hands_at_speed_press_and_after_a_contact_they_are_upset) {
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
-TEST(Focus, who_waits_with_the_throttle_on_every_straight_holds_back) {
+TEST(StateOfMind, who_waits_with_the_throttle_on_every_straight_holds_back) {
     Driver driver;
     driver.waits_on_throttle = true;
     driver.drive(80);
     EXPECT_EQ(driver.mind(), MentalState::hesitant);
 }
 
-TEST(Focus, who_takes_it_easy_does_not_hold_back) {
+TEST(StateOfMind, who_takes_it_easy_does_not_hold_back) {
     Driver driver;
     driver.waits_on_throttle = driver.tick.takes_it_easy = true;
     driver.drive(80);
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
-TEST(Focus, a_key_is_always_hectic) {
+TEST(StateOfMind, a_key_is_always_hectic) {
     Driver driver;
     driver.is_hectic = driver.tick.brakes_by_key = true;
     driver.drive(100);
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
-TEST(Focus, an_easy_lap_breaks_no_rhythm) {
+TEST(StateOfMind, an_easy_lap_breaks_no_rhythm) {
     Driver driver;
     driver.drive(185);
     driver.tick.takes_it_easy = true;
@@ -133,19 +133,19 @@ TEST(Focus, an_easy_lap_breaks_no_rhythm) {
     EXPECT_EQ(driver.mind(), MentalState::flow) << "with the third calm lap";
 }
 
-TEST(Focus, while_the_game_is_paused_nothing_changes) {
+TEST(StateOfMind, while_the_game_is_paused_nothing_changes) {
     Driver driver;
     driver.is_hectic = true;
     driver.drive(50);
     ASSERT_EQ(driver.mind(), MentalState::pressing);
     for (int i = 0; i < 3000; ++i) {
         driver.wait(0.2);
-        driver.engine.judge(driver.tick.now, driver.analyses);
+        driver.reader.judge(driver.tick.now, driver.analyses);
     }
     EXPECT_EQ(driver.mind(), MentalState::pressing);
 }
 
-TEST(Focus, a_trip_off_the_track_is_one_mistake) {
+TEST(StateOfMind, a_trip_off_the_track_is_one_mistake) {
     TickMaker moment;
     Mistakes mistakes;
     const auto pass = [&](double seconds) {

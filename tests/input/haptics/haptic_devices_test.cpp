@@ -84,7 +84,7 @@ TEST_F(Shakers, outputs_add_up_to_full_scale_and_no_further) {
     EXPECT_TRUE(log.has("[HAPTIC] Configured 2 outputs on 1 devices"));
 }
 
-TEST_F(Shakers, no_number_of_the_settings_file_overdrives_them) {
+TEST_F(Shakers, no_intensity_of_the_settings_file_overdrives_them) {
     const HapticTelemetry abs{.abs_active = true};
     const auto loudness = [&](float all, float one, float gain) {
         HapticOutputConfig brake = output("brake");
@@ -96,11 +96,12 @@ TEST_F(Shakers, no_number_of_the_settings_file_overdrives_them) {
         return listen(12, abs)[0].loudest();
     };
     constexpr int settling = 50;
-    const int full = loudness(1, 1, 0.5F), strongest = loudness(0.1F, 1, max_effect_gain);
+    const int full = loudness(1, 1, 0.5F);
     EXPECT_NEAR(loudness(70, 1, 0.5F), full, settling);
     EXPECT_NEAR(loudness(1, 70, 0.5F), full, settling);
-    EXPECT_NEAR(loudness(0.1F, 1, 70), strongest, settling);
     EXPECT_EQ(loudness(NAN, 1, 1) + loudness(1, -1, 1), 0);
+    EXPECT_NEAR(loudness(0.1F, 1, 5), full, settling)
+        << "a single effect may be stronger than the page makes it";
 }
 
 TEST_F(Shakers, continuous_effects_leave_room_and_give_way_to_a_hit) {

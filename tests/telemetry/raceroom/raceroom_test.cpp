@@ -131,7 +131,9 @@ TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {
     for (const auto& field : {page::tyre_condition, page::tyre_pressure, page::tyre_grip})
         fields.set(field, {-1, -1, -1, -1});
     fields.set(page::gear, -2);
-    const TelemetryData read = frame();
+    fields.set(page::rear_brake_bias, -1);
+    fields.set(page::brake_temps, {{{410}, {420}, {-1}, {-1}}});
+    TelemetryData read = frame();
     EXPECT_FALSE(read.drs_available || read.drs_active || read.speed_limiter || read.p2p_active
                  || read.p2p_activations_remaining || read.is_in_pit || read.is_in_pit_lane
                  || read.fuel.is_told() || read.tyre_wear.is_told() || read.tyre_pressure.is_told()
@@ -139,6 +141,11 @@ TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {
     EXPECT_EQ(read.damage_total + read.penalty_time_seconds, 0);
     EXPECT_EQ(read.gear, 0);
     EXPECT_EQ(read.lap_number, 1);
+    EXPECT_FALSE(read.brake_bias.is_told());
+    EXPECT_EQ(told(read.brake_temp), (Wheels{410, 420, 0, 0}));
+    fields.set(page::brake_temps, {{{-1}, {-1}, {-1}, {-1}}});
+    read = frame();
+    EXPECT_FALSE(read.brake_temp.is_told());
 }
 
 TEST_F(RaceRoomFrame, tells_a_request_from_the_lane_and_the_box) {
