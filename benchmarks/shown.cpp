@@ -3,7 +3,8 @@
 //     benchmark_shown --game acc --kind race --cars 20 --laps 5 --at 30 --at 200,driver_bar,fuel ...
 //     [--every 20,driver_bar]  [--watch 3, the car in the picture]  [--rain 300,3, from then on]
 //     [--track spa]
-// A moment may name further feeds, which are printed as they are sent.
+// A moment may name further feeds, which are printed as a stream page gets them, and below that as their
+// overlay's window does, where that differs.
 #include "base/log.h"
 #include "base/text.h"
 #include "driving/step_in_store.h"
@@ -85,6 +86,25 @@ void print_tower(const Drive& drive, const Moment& now, const overlays::TimingTo
     }
 }
 
+// What the windows got last of each feed that is cut down for them
+std::map<std::string, std::string, std::less<>> drawn_feeds(const std::vector<std::string>& sent) {
+    std::map<std::string, std::string, std::less<>> feeds;
+    for (const std::string& message : sent) {  // "fuel overlay-data-update {...}"
+        const std::size_t event = message.find(' ') + 1, json = message.find(' ', event) + 1;
+        const std::string name = message.substr(event, json - 1 - event), text = message.substr(json);
+        const auto alone = std::ranges::find(overlays::feed_table(), name, &overlays::Feed::own_event);
+        if (alone != overlays::feed_table().end()) {
+            feeds.insert_or_assign(std::string(alone->name), text);
+            continue;
+        }
+        const auto several = from_json<std::map<std::string, JsonText>>(text).value();
+        for (const auto& [feed, value] : several) feeds.insert_or_assign(feed, value.text);
+    }
+    for (const overlays::Feed& feed : overlays::feed_table())
+        if (feed.drawn == feed.json) feeds.erase(std::string(feed.name));
+    return feeds;
+}
+
 }
 
 int main(int count, char** words) {
@@ -125,6 +145,8 @@ int main(int count, char** words) {
     overlays::BuilderBench bench;
     bool looks_now = false;
     bench.hooks.stream_listens = [&] { return looks_now; };
+    std::vector<const overlays::Overlay*> all_overlays;
+    for (const overlays::Overlay& overlay : overlays::catalogue()) all_overlays.push_back(&overlay);
     if (!game.connect()) return 1;
     for (const Look& look : looks) {
         while (game.time < look.at) {
@@ -140,6 +162,10 @@ int main(int count, char** words) {
             bench.state.live_track.set(*driving.coaching_state.live_track.get());
             bench.state.fuel.set(*driving.coaching_state.fuel.get());
             looks_now = game.time >= look.at - 2 * tick_s;
+            constexpr double windows_hear_within = 1;  // s
+            const bool are_open = !look.feeds.empty() && game.time >= look.at - windows_hear_within;
+            bench.visible.set(are_open ? all_overlays : std::vector<const overlays::Overlay*>());
+            if (!are_open) bench.sent.clear();
             bench.builder.build_overlay_data(tick);
         }
         const Moment now = game.moment_at(game.time);
@@ -154,9 +180,13 @@ int main(int count, char** words) {
         const auto tower =
             from_json<std::optional<overlays::TimingTowerData>>(feeds.at("timing_tower").text).value();
         print_tower(game.drive, now, tower.value_or(overlays::TimingTowerData{}));
+        const auto drawn = drawn_feeds(bench.sent);
         for (const std::string& name : look.feeds)
-            for (const auto& [feed, json] : feeds)
-                if (name == "all" ? json.text.size() < 2000 : feed == name)
-                    fmt::print("  {}: {}\n", feed, json.text);
+            for (const auto& [feed, json] : feeds) {
+                if (name == "all" ? json.text.size() >= 2000 : feed != name) continue;
+                fmt::print("  {}: {}\n", feed, json.text);
+                if (const auto in_window = drawn.find(feed); in_window != drawn.end())
+                    fmt::print("  {} in its window: {}\n", feed, in_window->second);
+            }
     }
 }

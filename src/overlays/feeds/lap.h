@@ -23,7 +23,7 @@ constexpr auto description(Of<DeltaPoint>) {
 struct LiveDeltaData {
     std::int32_t delta_ms = 0;
     bool slower = false, valid = false;
-    std::int32_t current_lap_ms = 0;
+    std::int32_t current_lap_ms = 0;  // 0 in a window, see drawn.h
     std::optional<std::int32_t> best_lap_ms;
     std::vector<DeltaPoint> points;
 };

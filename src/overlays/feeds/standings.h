@@ -51,7 +51,7 @@ constexpr auto description(Of<StandingsRow>) {
 }
 
 struct StandingsData {
-    std::vector<StandingsRow> rows;
+    std::vector<StandingsRow> rows;  // in a window those around the driver, see drawn.h
 };
 constexpr auto description(Of<StandingsData>) {
     using R = StandingsData;

@@ -7,8 +7,9 @@
 namespace overlays {
 
 struct InputTraceData {
-    std::uint32_t end = 0;                                 // how many there have been, until the car stands
-    std::vector<float> throttle, brake, clutch, steering;  // oldest first; steering in degrees
+    std::uint32_t end = 0;                         // how many there have been, until the car stands
+    std::vector<float> throttle, brake, steering;  // oldest first; steering in degrees
+    std::vector<float> clutch;                     // empty in a window, see drawn.h
 };
 constexpr auto description(Of<InputTraceData>) {
     using R = InputTraceData;
@@ -18,8 +19,10 @@ constexpr auto description(Of<InputTraceData>) {
 
 struct OversteerTraceData {
     std::uint32_t end = 0;  // as above
-    std::vector<float> steering, g_lat;
-    std::vector<float> balance;                               // -1 understeer to 1 oversteer
+    std::vector<float> steering;
+    std::vector<float> balance;  // -1 understeer to 1 oversteer
+    // Empty in a window, see drawn.h
+    std::vector<float> g_lat;
     std::vector<std::array<float, 2>> front_slip, rear_slip;  // left, right
 };
 constexpr auto description(Of<OversteerTraceData>) {
