@@ -1,5 +1,6 @@
 #include "overlays/builder.h"
 
+#include "base/contain.h"
 #include "base/log.h"
 #include "driving/coaching_state.h"
 #include "overlays/events.h"
@@ -27,26 +28,31 @@ void add_member(std::string& object, std::string_view name, std::string_view jso
 
 }
 
-// The feeds of one tick, each made when it is first asked for.
+// The feeds of one tick, each made when it is first asked for. One that throws has no data.
 class Builder::Feeds {
 public:
-    Feeds(const Moment& now, const Memory& memory) : now_(now), memory_(memory) {}
+    Feeds(const Moment& now, const Memory& memory, KnownFailures& failures)
+        : now_(now), memory_(memory), failures_(failures) {}
 
-    const std::string& json(Feed::Json* feed) {
+    const std::string& json(std::string_view name, Feed::Json* feed) {
         std::string& made = made_[feed];
-        if (made.empty()) made = feed(now_, memory_);
+        if (made.empty()
+            && contain(
+                name, [&] { made = feed(now_, memory_); }, &failures_))
+            made = "null";
         return made;
     }
 
     std::string all() {
         std::string object;
-        for (const Feed& feed : feed_table()) add_member(object, feed.name, json(feed.json));
+        for (const Feed& feed : feed_table()) add_member(object, feed.name, json(feed.name, feed.json));
         return object + "}";
     }
 
 private:
     const Moment& now_;
     const Memory& memory_;
+    KnownFailures& failures_;
     std::map<Feed::Json*, std::string> made_;
 };
 
@@ -86,7 +92,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
     watch_safety_car(now);
     remember(now);
 
-    Feeds feeds(now, memory_);
+    Feeds feeds(now, memory_, failures_);
     if (parts_.hooks.stream_listens()) parts_.hooks.stream(feeds.all());
     const auto visible = parts_.visible();
     for (const Overlay* overlay : *visible) send_to(*overlay, tick, feeds);
@@ -121,22 +127,26 @@ void Builder::watch_safety_car(const Moment& now) {
 }
 
 void Builder::remember(const Moment& now) {
-    const BuilderHooks& hooks = parts_.hooks;
+    const Instant at = now.tick.at;
     Memory::OfSession& session = memory_.session;
-    session.traces.step(now.frame);
-    session.radar.step(now.frame);
-    session.delta.step(now);
-    session.corner_score.step(parts_.coaching_state.corner_score.get(), now.tick.at);
-    session.battle = battle_box(now, session.trends);
-    session.blue_flags.step(now.field);
-    session.pit_stops.step(now);
-    session.retired.step(now.field, now.frame.session, now.tick.at);
-    const auto stops = session.stopped.step(now.field, now.frame.session, now.tick.at);
-    memory_.events.step(now, stops);
-    memory_.subtitle.step(parts_.current_line(), now.tick.at);
     memory_.spectator = parts_.spectator.get();
     memory_.setup_findings = parts_.setup_findings.get();
-    if (hooks.commentary) hooks.commentary(now, memory_);
+    // What one of them throws costs the overlays of the others nothing.
+    const auto keep = [this](std::string_view name, auto&& step) { contain(name, step, &failures_); };
+    keep("traces", [&] { session.traces.step(now.frame); });
+    keep("radar", [&] { session.radar.step(now.frame); });
+    keep("delta", [&] { session.delta.step(now); });
+    keep("corner score", [&] { session.corner_score.step(parts_.coaching_state.corner_score.get(), at); });
+    keep("battle", [&] { session.battle = battle_box(now, session.trends); });
+    keep("blue flags", [&] { session.blue_flags.step(now.field); });
+    keep("pit stops", [&] { session.pit_stops.step(now); });
+    keep("retired cars", [&] { session.retired.step(now.field, now.frame.session, at); });
+    keep("race events",
+         [&] { memory_.events.step(now, session.stopped.step(now.field, now.frame.session, at)); });
+    keep("subtitle", [&] { memory_.subtitle.step(parts_.current_line(), at); });
+    keep("commentary", [&] {
+        if (parts_.hooks.commentary) parts_.hooks.commentary(now, memory_);
+    });
 }
 
 void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds) {
@@ -146,7 +156,7 @@ void Builder::send_to(const Overlay& overlay, const telemetry::FrameTick& tick, 
         const std::uint32_t every = alone ? std::max(windows_every, tick.divisors.input_traces)
                                           : windows_every * tick.divisors.overlays * feed.pace;
         if (!is_due(tick.tick, every) || std::ranges::count(overlay.feeds, feed.name) == 0) continue;
-        const std::string& json = feeds.json(feed.drawn);
+        const std::string& json = feeds.json(feed.name, feed.drawn);
         if (alone)
             send_news(overlay, feed.own_event, json, tick.at);
         else

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/contain.h"
 #include "base/guarded.h"
 #include "overlays/catalogue.h"
 #include "overlays/feed_table.h"
@@ -62,6 +63,7 @@ private:
 
     BuilderParts parts_;
     Memory memory_;
+    KnownFailures failures_;
     telemetry::RaceClock race_clock_;
     std::map<const Overlay*, Sent> sent_;   // each window has one event
     std::optional<std::uint32_t> session_;  // of telemetry::DriveEvents

@@ -1,3 +1,4 @@
+#include "base/log.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/driving_snapshot.h"
 #include "overlays/builder_bench.h"
@@ -13,6 +14,7 @@
 #include <cmath>
 #include <ranges>
 #include <set>
+#include <stdexcept>
 
 namespace overlays {
 namespace {
@@ -46,6 +48,17 @@ TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
     EXPECT_EQ(sent, all) << "nothing has changed";
     run(4);
     EXPECT_EQ(sent.size(), 5U) << "a sign of life";
+}
+
+TEST_F(Feeds, what_throws_for_one_overlay_stops_no_other) {
+    const LogCapture log;
+    hooks.commentary = [](const Moment&, const Memory&) { throw std::runtime_error("lost for words"); };
+    visible.set({find_overlay("wheel_slip")});
+    frame.wheel_slip = telemetry::Wheels{};
+    run(2);
+    EXPECT_EQ(sent.size(), 1U);
+    EXPECT_FALSE(streamed.empty());
+    EXPECT_EQ(log.count("lost for words"), 1U) << "thirty times a second it is no news";
 }
 
 TEST_F(Feeds, a_window_hears_only_of_what_it_draws) {
