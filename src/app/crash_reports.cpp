@@ -5,6 +5,7 @@
 #include "app/shutdown.h"
 #include "base/random.h"
 #include "base/record/json.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "platform/http_client.h"
 
@@ -56,8 +57,8 @@ std::string envelope(std::string_view id, std::string_view type, std::string_vie
 }
 
 std::string event_of(const Report& report, const ReportScope& scope) {
-    constexpr std::string_view levels[] = {"info", "warning", "error"};
-    ServiceEvent event{.level = std::string(levels[static_cast<std::size_t>(report.level)]),
+    constexpr std::array<std::string_view, 3> levels{"info", "warning", "error"};
+    ServiceEvent event{.level = std::string(row_for(levels, report.level)),
                        .message = report.message,
                        .tags = scope.tags,
                        .extra = scope.extra,

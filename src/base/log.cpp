@@ -1,6 +1,7 @@
 #include "base/log.h"
 
 #include "base/log_writer.h"
+#include "base/row_for.h"
 #include "base/text.h"
 
 #include <ext/stdio_filebuf.h>
@@ -40,7 +41,7 @@ Log& the_log() {
 
 std::string_view name_of(LogLevel level) {
     constexpr std::array<std::string_view, 5> names{"TRACE", "DEBUG", "INFO", "WARN", "ERROR"};
-    return names[static_cast<std::size_t>(level)];
+    return row_for(names, level);
 }
 
 void write(Log& log, const Record& record) {

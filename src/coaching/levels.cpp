@@ -1,6 +1,7 @@
 #include "coaching/levels.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -9,13 +10,14 @@
 namespace coaching {
 
 std::optional<Tier> coaching_intensity_from_str(std::string_view label) {
-    constexpr std::string_view labels[][3] = {{"conservative", "beginner", "low"},
-                                              {"balanced", "intermediate", "medium"},
-                                              {"aggressive", "advanced", "high"}};
+    using Labels = std::array<std::string_view, 3>;
+    constexpr std::array labels{Labels{"conservative", "beginner", "low"},
+                                Labels{"balanced", "intermediate", "medium"},
+                                Labels{"aggressive", "advanced", "high"}};
     const std::string wanted = lower(label);
     for (const Tier tier : {Tier::conservative, Tier::balanced, Tier::aggressive}) {
-        const auto& own = labels[static_cast<std::size_t>(tier)];
-        if (std::ranges::find(own, wanted) != std::end(own)) return tier;
+        const auto& own = row_for(labels, tier);
+        if (std::ranges::find(own, wanted) != own.end()) return tier;
     }
     return std::nullopt;
 }

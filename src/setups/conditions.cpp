@@ -1,5 +1,6 @@
 #include "setups/conditions.h"
 
+#include "base/row_for.h"
 #include "base/text.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/frame/telemetry_data.h"
@@ -12,7 +13,8 @@ using telemetry::TelemetryData;
 using telemetry::Tyre;
 
 std::string_view tyre_condition_as_str(TyreCondition tyres) {
-    return std::array{"dry", "wet", "soft", "medium", "hard", "unknown"}[static_cast<std::size_t>(tyres)];
+    constexpr std::array names{"dry", "wet", "soft", "medium", "hard", "unknown"};
+    return row_for(names, tyres);
 }
 
 CompoundClass compound_class(const TelemetryData& frame) {

@@ -1,5 +1,6 @@
 #include "broadcast/commentary/lead_calls.h"
 
+#include "base/row_for.h"
 #include "base/text.h"
 #include "broadcast/commentary/lines/english.h"
 #include "broadcast/commentary/names.h"
@@ -222,7 +223,7 @@ private:
                                   Row{"penalty_sg", "twenty"}, Row{"penalty_sg", "thirty"},
                                   Row{"penalty_time", ""},     Row{"penalty_dq", ""}};
         if (!penalty.code) return one_pool("penalty", {{"driver", penalty.driver}});
-        const Row& row = rows.at(static_cast<std::size_t>(*penalty.code));
+        const Row& row = row_for(rows, *penalty.code);
         Phrase phrase =
             one_pool(row.key, {{"driver", penalty.driver}, {"seconds", std::string(row.seconds)}});
         if (penalty.code == PenaltyCode::disqualified && job_.session == SessionKind::race)

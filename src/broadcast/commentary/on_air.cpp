@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/record/json.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "base/unicode.h"
 
@@ -68,7 +69,7 @@ Result<> SpokenOutput::speak(const BoothLine& line) {
     const auto clip = checked(air_.synthesize({.text = without_shouting(line.text),
                                                .voice = voice,
                                                .language = "en-us",
-                                               .speed = speeds.at(static_cast<std::size_t>(line.delivery)),
+                                               .speed = row_for(speeds, line.delivery),
                                                .expression = shines ? 2.0F : 0.0F,
                                                .wait_for_engine = true}));
     if (!clip) {

@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/record/json.h"
+#include "base/row_for.h"
 
 #include <algorithm>
 #include <cmath>
@@ -127,22 +128,21 @@ database::FocusOutcomeRow outcome_row(const LoopFocus& focus, Outcome outcome, c
     const SegmentWindow* window = focus.result_window          ? &*focus.result_window
                                   : focus.open_windows.empty() ? nullptr
                                                                : &focus.open_windows.front();
-    database::FocusOutcomeRow row{
-        .cause_kind = loop_action_key_sided(focus.advice()),
-        .source = focus.from_history  ? "history"
-                  : focus.cause.delta ? "delta"
-                                      : "technique",
-        .action_key = loop_key("practice", focus.advice().action),
-        .action_args_json = values_as_json(focus.values),
-        .heard_tries = std::ssize(focus.heard_laps),
-        .no_gain_tries = focus.no_gain_tries,
-        .measured_loss_s = focus.measured_loss_s,
-        .reference_lap_id = focus.reference_lap_id,
-        .outcome = names[static_cast<std::size_t>(final_outcome(focus, window, outcome))],
-        .opened_lap = focus.opened_lap,
-        .closed_lap = focus.closed_lap,
-        .opened_at = focus.opened_at,
-        .closed_at = focus.now(clock)};
+    database::FocusOutcomeRow row{.cause_kind = loop_action_key_sided(focus.advice()),
+                                  .source = focus.from_history  ? "history"
+                                            : focus.cause.delta ? "delta"
+                                                                : "technique",
+                                  .action_key = loop_key("practice", focus.advice().action),
+                                  .action_args_json = values_as_json(focus.values),
+                                  .heard_tries = std::ssize(focus.heard_laps),
+                                  .no_gain_tries = focus.no_gain_tries,
+                                  .measured_loss_s = focus.measured_loss_s,
+                                  .reference_lap_id = focus.reference_lap_id,
+                                  .outcome = row_for(names, final_outcome(focus, window, outcome)),
+                                  .opened_lap = focus.opened_lap,
+                                  .closed_lap = focus.closed_lap,
+                                  .opened_at = focus.opened_at,
+                                  .closed_at = focus.now(clock)};
     if (!focus.heard_laps.empty()) row.first_heard_at = focus.heard_laps.begin()->second;
     if (window) {
         add_window(row, *window, focus.last_reference_delta_s);

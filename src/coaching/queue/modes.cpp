@@ -1,6 +1,7 @@
 #include "coaching/queue/modes.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 
 #include <array>
 #include <cmath>
@@ -12,7 +13,7 @@ void Modes::set_state_of_mind(MentalState state) {
     constexpr std::array<std::pair<std::string_view, double>, 5> states{
         {{"Calm", 1}, {"Flow", 1.5}, {"Pressing", 1.3}, {"Hesitant", 0.8}, {"Tilt", 1.5}}};
     if (std::exchange(state_of_mind, state) == state) return;
-    const auto& [name, factor] = states[static_cast<std::size_t>(state)];
+    const auto& [name, factor] = row_for(states, state);
     mind_factor = factor;
     log_info("[FOCUS] QueueCore state: {} (cooldown multiplier: {:.1f}x)", name, factor);
 }

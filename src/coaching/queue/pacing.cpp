@@ -1,6 +1,7 @@
 #include "coaching/queue/pacing.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 
 #include <fmt/ranges.h>
 
@@ -11,7 +12,7 @@ namespace coaching {
 
 double Pacing::base_cooldown_s(Priority priority) const {
     constexpr std::array<double, 4> factors{0, 1, 1.5, 2};
-    return category_cooldown_s * factors[static_cast<std::size_t>(priority)];
+    return category_cooldown_s * row_for(factors, priority);
 }
 
 Intensity intensity_of(const settings::CoachingConfig& config) {

@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/row_for.h"
 #include "coaching/queue/offer.h"
 #include "coaching/queue/track_position.h"
 #include "coaching/segments/action_table.h"
@@ -115,9 +116,8 @@ Answer wait_for_corner_exit(Offer& offer) {
 Answer is_sure_enough(Offer& offer) {
     constexpr std::array<double, 4> by_priority{0.3, 0.5, 0.7, 0.7};
     constexpr std::array<double, 3> by_tier{-0.1, 0, 0.1};
-    const double threshold = std::clamp(by_priority[static_cast<std::size_t>(offer.line.priority)]
-                                            + by_tier[static_cast<std::size_t>(offer.queue.tier)],
-                                        0.0, 1.0);
+    const double threshold =
+        std::clamp(row_for(by_priority, offer.line.priority) + row_for(by_tier, offer.queue.tier), 0.0, 1.0);
     const double confidence = std::isfinite(offer.line.confidence) ? double{offer.line.confidence} : 0;
     if (confidence >= threshold) return Answer::pass;
     offer.words = fmt::format("[COACHING] Skipped (confidence {:.2f} < threshold {:.2f} for {}): {}",

@@ -1,5 +1,6 @@
 #include "coaching/segments/action_table.h"
 
+#include "base/row_for.h"
 #include "settings/sections/coaching.h"
 
 #include <fmt/core.h>
@@ -125,7 +126,7 @@ bool focus_kind_enabled(const settings::CoachingConfig& config, LoopAction actio
                                                        "level3_exit"};
     const ActionRow& row = row_of(action);
     return level_category_enabled(config, row.level, row.module)
-           && level_category_enabled(config, 3, of_phase[static_cast<std::size_t>(row.phase)]);
+           && level_category_enabled(config, 3, row_for(of_phase, row.phase));
 }
 
 }

@@ -1,6 +1,7 @@
 #include "coaching/segments/cause_analyzer.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "coaching/segments/optional_text.h"
 
 #include <fmt/format.h>
@@ -27,7 +28,7 @@ std::string detail_of(const SegmentCause& cause, const SegmentResult& pass) {
         "reason={} evidence=[{}]",
         loop_action_key_sided(cause.advice), cause.delta ? "Delta" : "Technique", cause.confidence(),
         pass.loss_s() > on_pace_s ? fmt::format("Some({:.3f})", pass.loss_s()) : "None",
-        cause.severity ? severities[static_cast<std::size_t>(*cause.severity)] : "None",
+        cause.severity ? row_for(severities, *cause.severity) : "None",
         cause.delta ? cause.feedback : "observed technique fault", fmt::join(evidence, "; "));
 }
 

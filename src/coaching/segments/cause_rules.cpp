@@ -1,3 +1,4 @@
+#include "base/row_for.h"
 #include "coaching/segments/causes.h"
 
 #include <algorithm>
@@ -52,7 +53,7 @@ private:
     }
 
     void find(Advice advice, std::string_view feedback, double time_s = 0) {
-        std::optional<SegmentCause>& slot = by_phase_[static_cast<std::size_t>(row_of(advice.action).phase)];
+        std::optional<SegmentCause>& slot = row_for(by_phase_, row_of(advice.action).phase);
         if (!slot)
             slot = SegmentCause{.advice = advice, .delta = true, .feedback = feedback, .time_s = time_s};
     }

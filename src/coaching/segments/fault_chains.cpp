@@ -1,5 +1,7 @@
 #include "coaching/segments/fault_chains.h"
 
+#include "base/row_for.h"
+
 #include <fmt/core.h>
 
 #include <algorithm>
@@ -16,7 +18,7 @@ struct Link {
     std::string_view as_trigger, as_consequence;
     std::initializer_list<FaultKind> sets_off = {};  // in this order
 };
-const Link links[] = {
+const std::array<Link, 10> links{{
     {"Braked too late", "you ran out of road.", {understeer, missed_apex, slow_exit}},
     {"Braked too early", "you scrubbed off too much speed."},
     {"Lots of steering corrections", "you had to save it mid-corner."},
@@ -27,8 +29,8 @@ const Link links[] = {
     {"Slow exit speed", "the exit was slow."},
     {"Tires are still cold", "you couldn't trust the front end.", {oversteer, understeer}},
     {"Fully off the throttle mid-corner", "the balance shifted suddenly.", {oversteer}},
-};
-const Link& link_of(const FaultEvent& event) { return links[static_cast<std::size_t>(event.kind)]; }
+}};
+const Link& link_of(const FaultEvent& event) { return row_for(links, event.kind); }
 
 FaultChain chain_from(std::span<const FaultEvent> events, std::size_t trigger) {
     constexpr double window_s = 3;

@@ -1,5 +1,7 @@
 #include "coaching/segments/technique_log.h"
 
+#include "base/row_for.h"
+
 #include <algorithm>
 #include <iterator>
 #include <utility>
@@ -38,7 +40,7 @@ void TechniqueLog::begin_tick(const TechniqueMoment& now) {
 void TechniqueLog::add_fault(LoopAction cure, std::optional<Severity> severity, const CauseEvidence& evidence,
                              const TechniqueMoment& at) {
     if (needs_tc(cure) && !at.tc) return;
-    ++counts_[static_cast<std::size_t>(cure)];
+    ++row_for(counts_, cure);
     if (faults_.size() >= most) return;
     faults_.push_back(
         {.cure = cure, .severity = severity, .at = at, .evidence = with_moment(evidence, cure, at)});
@@ -48,7 +50,7 @@ std::vector<TechniqueFault> TechniqueLog::take_faults() { return std::exchange(f
 
 void TechniqueLog::watched_for(LoopAction cure) {
     if (needs_tc(cure) && !now_.tc) return;
-    auto& stretches = watched_[static_cast<std::size_t>(cure)];
+    auto& stretches = row_for(watched_, cure);
     if (!stretches.empty() && stretches.back().last_tick + 1 >= tick_) {
         Stretch& last = stretches.back();
         last = {.from = last.from, .to = now_.time, .lap = now_.lap, .last_tick = tick_};
@@ -58,12 +60,12 @@ void TechniqueLog::watched_for(LoopAction cure) {
 }
 
 void TechniqueLog::watched_for(LoopAction cure, const TechniqueMoment& at) {
-    auto& stretches = watched_[static_cast<std::size_t>(cure)];
+    auto& stretches = row_for(watched_, cure);
     if (stretches.size() < most) stretches.push_back({at.time, at.time, at.lap, 0});
 }
 
 bool TechniqueLog::was_watched_for(LoopAction cure, double from, double to) const {
-    return std::ranges::any_of(watched_[static_cast<std::size_t>(cure)], [&](const Stretch& stretch) {
+    return std::ranges::any_of(row_for(watched_, cure), [&](const Stretch& stretch) {
         return stretch.from <= to && stretch.to >= from;
     });
 }

@@ -1,5 +1,6 @@
 #include "database/coaching/struggles.h"
 
+#include "base/row_for.h"
 #include "base/text.h"
 #include "database/corners/corner_lists.h"
 #include "names/games.h"
@@ -35,7 +36,7 @@ constexpr std::array<std::string_view, 10> stored_issues{
     "braking",     "entry_speed",   "apex_speed",           "exit_speed",          "consistency",
     "racing_line", "trail_braking", "throttle_application", "steering_smoothness", "corner_technique"};
 
-std::string_view stored(StruggleIssue issue) { return stored_issues[static_cast<std::size_t>(issue)]; }
+std::string_view stored(StruggleIssue issue) { return row_for(stored_issues, issue); }
 
 // Also as earlier versions wrote them: "EntrySpeed"
 StruggleIssue issue_from(std::string_view text) {

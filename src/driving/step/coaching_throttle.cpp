@@ -1,6 +1,7 @@
 #include "driving/step/coaching_throttle.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 
 #include <algorithm>
 #include <array>
@@ -23,7 +24,7 @@ bool RecentGrades::perf_flags_majority() const {
 std::optional<ThrottleChange> CoachingThrottle::step(PacketStatus arrival, bool may_pause, Instant now) {
     constexpr double patience_s = 10;
     constexpr std::array<int, 4> levels{1, 2, 4, pause};
-    const int wanted = std::min(levels[static_cast<std::size_t>(arrival)], may_pause ? pause : pause / 2);
+    const int wanted = std::min(row_for(levels, arrival), may_pause ? pause : pause / 2);
     if (wanted > level_) return change_to(wanted, arrival, now);
     if (wanted == level_)
         better_since_.reset();

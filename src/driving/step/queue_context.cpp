@@ -1,5 +1,6 @@
 #include "driving/step/queue_context.h"
 
+#include "base/row_for.h"
 #include "coaching/queue/message_queue.h"
 #include "driving/analyses/radio/formation.h"
 #include "driving/readings/damage.h"
@@ -33,7 +34,7 @@ void announce(MessageQueue& queue, TrackSurface before, TrackSurface surface, do
     constexpr std::array keys{"conditions.enter_dry", "conditions.enter_damp", "conditions.enter_wet",
                               "conditions.enter_flooded"};
     const bool dries = surface < before && surface != TrackSurface::dry;
-    queue.push({.key = dries ? "trackcond.trans_drying" : keys[static_cast<std::size_t>(surface)],
+    queue.push({.key = dries ? "trackcond.trans_drying" : row_for(keys, surface),
                 .priority = coaching::Priority::high,
                 .expiry_s = 12,
                 .category = "conditions_mode"},

@@ -1,5 +1,6 @@
 #include "input/haptics/outputs.h"
 
+#include "base/row_for.h"
 #include "input/haptics/engine.h"
 #include "input/haptics/log.h"
 
@@ -42,7 +43,7 @@ Result<HapticOutputConfig> HapticOutputs::add(const std::string& output_type, co
     const HapticOutputConfig output{
         .id = fmt::format("{}_{}_{}", output_type, std::max<std::int64_t>(now.count(), 0), thread),
         .output_type = output_type,
-        .label = first_labels[static_cast<std::size_t>(type)],
+        .label = row_for(first_labels, type),
         .device_name = device_name,
         .channel = channel};
     TRY(edit([&](HapticConfig& haptic) { haptic.outputs.push_back(output); }));

@@ -1,5 +1,6 @@
 #include "overlays/feeds/events.h"
 
+#include "base/row_for.h"
 #include "base/text.h"
 
 namespace overlays {
@@ -29,20 +30,13 @@ std::string session_text(const telemetry::SessionContext& session) {
 }
 
 RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std::uint64_t id) {
-    // In the order of BroadcastEventType
-    constexpr std::array<std::pair<const char*, const char*>, 12> kinds{{{"flag", "medium"},
-                                                                         {"session", "low"},
-                                                                         {"penalty", "high"},
-                                                                         {"incident", "high"},
-                                                                         {"lap", "low"},
-                                                                         {"session_best", "medium"},
-                                                                         {"personal_best", "medium"},
-                                                                         {"pit_entry", "low"},
-                                                                         {"pit_exit", "low"},
-                                                                         {"overtake", "medium"},
-                                                                         {"battle", "medium"},
-                                                                         {"unknown", "low"}}};
-    const auto [type, priority] = kinds.at(static_cast<std::size_t>(event.event_type));
+    using Kind = std::pair<const char*, const char*>;
+    constexpr std::array kinds{
+        Kind{"flag", "medium"},          Kind{"session", "low"},   Kind{"penalty", "high"},
+        Kind{"incident", "high"},        Kind{"lap", "low"},       Kind{"session_best", "medium"},
+        Kind{"personal_best", "medium"}, Kind{"pit_entry", "low"}, Kind{"pit_exit", "low"},
+        Kind{"overtake", "medium"},      Kind{"battle", "medium"}, Kind{"unknown", "low"}};
+    const auto [type, priority] = row_for(kinds, event.event_type);
     const auto driver = [](const std::optional<std::string>& name) {
         return name ? std::optional(shown_name(*name)) : std::nullopt;
     };

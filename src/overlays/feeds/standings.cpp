@@ -1,5 +1,6 @@
 #include "overlays/feeds/standings.h"
 
+#include "base/row_for.h"
 #include "names/car_class.h"
 #include "settings/settings.h"
 
@@ -20,8 +21,7 @@ std::optional<std::string> class_text(names::GameKind game, const Car& car) {
                                                      "Stock", "Cup",  "Unknown"};
     if (!car.car_class) return std::nullopt;
     const names::CarClass kind = names::car_class(game, car.car_model.value_or(""), *car.car_class);
-    return kind == names::CarClass::unknown ? *car.car_class
-                                            : std::string(texts[static_cast<std::size_t>(kind)]);
+    return kind == names::CarClass::unknown ? *car.car_class : std::string(row_for(texts, kind));
 }
 
 TimingTowerEntry standings_row(const Moment& now, const Car& car) {

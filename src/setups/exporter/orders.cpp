@@ -1,6 +1,7 @@
 #include "setups/exporter/orders.h"
 
 #include "base/contain.h"
+#include "base/row_for.h"
 #include "database/setups/issues.h"
 #include "setups/exporter/export_road.h"
 #include "setups/exporter/workbench.h"
@@ -61,7 +62,7 @@ ExportOrder export_order(Occasion occasion, const Seat& seat, const telemetry::T
 }
 
 void post_export(const Exporter& exporter, ExportOrder order, Sender<ExportAnswer> answers) {
-    const OrderKind kind = kinds[static_cast<std::size_t>(order.occasion)];
+    const OrderKind kind = row_for(kinds, order.occasion);
     std::string subject = fmt::format("{}|{}|{}", order.seat.car, order.seat.track_key, order.variant.text());
     auto work = [kind, order = std::move(order), answers = std::move(answers)](Workbench& bench) {
         Result<Exported> result;

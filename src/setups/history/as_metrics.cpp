@@ -1,5 +1,7 @@
 #include "setups/history/as_metrics.h"
 
+#include "base/row_for.h"
+
 namespace setups {
 namespace {
 
@@ -34,7 +36,8 @@ EventCounts events_of(const History& history) {
 
 CompoundClass class_of(TyreCondition tyres) {
     using enum CompoundClass;
-    return std::array{dry, wet, soft, medium, hard, unknown}[static_cast<std::size_t>(tyres)];
+    constexpr std::array classes{dry, wet, soft, medium, hard, unknown};
+    return row_for(classes, tyres);
 }
 
 }

@@ -1,5 +1,6 @@
 #include "setups/pipeline/vote.h"
 
+#include "base/row_for.h"
 #include "setups/log_target.h"
 
 namespace setups {
@@ -65,7 +66,7 @@ public:
     }
 
 private:
-    float& demand(SetupParameter parameter) { return net_demand_[static_cast<std::size_t>(parameter)]; }
+    float& demand(SetupParameter parameter) { return row_for(net_demand_, parameter); }
 
     std::optional<SkipReason> stopped(const Row& row) {
         if (!row.action || !row.is_pending()) return std::nullopt;

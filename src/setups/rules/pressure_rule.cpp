@@ -1,5 +1,6 @@
 #include "setups/rules/pressure_rule.h"
 
+#include "base/row_for.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/hot_pressures.h"
 
@@ -7,9 +8,7 @@ namespace setups::rules {
 namespace {
 
 constexpr std::array compound_words{"dry", "wet", "intermediate", "soft", "medium", "hard", "unknown"};
-const char* compound_word(const Window& window) {
-    return compound_words[static_cast<std::size_t>(window.compound_class)];
-}
+const char* compound_word(const Window& window) { return row_for(compound_words, window.compound_class); }
 
 void discard(HotPressures& hot) { hot = {.tail = {}, .since_lap = hot.since_lap, .settled = hot.settled}; }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/row_for.h"
 #include "telemetry/frame/session.h"
 #include "telemetry/shared/fields.h"
 
@@ -19,7 +20,7 @@ template <class T>
 using ByFormat = std::array<T, 3>;
 template <class T>
 constexpr T in(Format format, const ByFormat<T>& values) {
-    return values[static_cast<std::size_t>(format)];
+    return row_for(values, format);
 }
 
 // One that moved from format to format

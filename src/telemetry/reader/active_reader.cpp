@@ -1,6 +1,7 @@
 #include "telemetry/reader/active_reader.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "telemetry/ac/reader.h"
 #include "telemetry/ac_evo/reader.h"
 #include "telemetry/acc/reader.h"
@@ -20,12 +21,10 @@ namespace {
 using Kind = TelemetryError::Kind;
 constexpr LogTarget target{"corvex_lumora_lib::telemetry"};
 
-// In the order of names::GameKind
 constexpr std::array readers{
     acc::make_reader,     ac::make_reader, ac_evo::make_reader, raceroom::make_reader, lmu::make_reader,
     iracing::make_reader, f1::make_reader, ams2::make_reader,   forza::make_reader,
 };
-static_assert(readers.size() == names::games.size());
 
 // Errors repeat 30 times a second, for as long as the game is away.
 void log_now_and_then(ActiveReader& active, Instant now, const std::string& text) {
@@ -56,7 +55,7 @@ void note_failure(ActiveReader& active, const TelemetryError& error, Instant now
 tl::expected<ActiveReader, TelemetryError> create_telemetry_reader(names::GameKind game,
                                                                    const ReaderOptions& options,
                                                                    const Clock& clock) {
-    std::unique_ptr<TelemetryReader> reader = readers[static_cast<std::size_t>(game)](options, clock);
+    std::unique_ptr<TelemetryReader> reader = row_for(readers, game)(options, clock);
     if (auto connected = reader->connect(); !connected) return tl::unexpected(std::move(connected).error());
     target.info("Connected to {}", reader->game_name());
     return ActiveReader{.reader = std::move(reader), .game = game, .last_error_log_at = clock.now()};

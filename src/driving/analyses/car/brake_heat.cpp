@@ -1,6 +1,7 @@
 #include "driving/analyses/car/brake_heat.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "base/texts.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
@@ -125,9 +126,8 @@ Wheels BrakeHeat::mean() const {
 
 void BrakeHeat::change_to(BrakeState state, double now) {
     constexpr std::array names{"Cold", "Warming", "Optimal", "Hot", "Critical", "Unknown"};
-    log_info("[BRAKE_TEMP] State changed: {} -> {} (hysteresis_recovery={})",
-             names[static_cast<std::size_t>(state_)], names[static_cast<std::size_t>(state)],
-             trouble_ == hot || trouble_ == critical);
+    log_info("[BRAKE_TEMP] State changed: {} -> {} (hysteresis_recovery={})", row_for(names, state_),
+             row_for(names, state), trouble_ == hot || trouble_ == critical);
     state_ = state;
     changed_at_ = now;
     if (state == cold || state == hot || state == critical)

@@ -1,6 +1,7 @@
 #include "driving/analyses/car/tyre_compound.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "base/texts.h"
 #include "driving/analyses/strategy/pit_advice.h"
@@ -25,7 +26,7 @@ struct CompoundFacts {
 };
 constexpr std::array<CompoundFacts, 6> compounds{
     {{"soft", 15}, {"medium", 25}, {"hard", 40}, {"intermediate", 30}, {"wet", 35}, {"unknown", 20}}};
-const CompoundFacts& facts(Compound compound) { return compounds[static_cast<std::size_t>(compound)]; }
+const CompoundFacts& facts(Compound compound) { return row_for(compounds, compound); }
 
 std::string name_of(Compound compound, const Texts& texts) {
     return compound == Compound::unknown

@@ -1,6 +1,7 @@
 #include "driving/analyses/car/tyre_warm_up.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "base/statistics.h"
 #include "coaching/trigger.h"
 #include "driving/readings/tyre_temperatures.h"
@@ -63,7 +64,7 @@ CoachingMessage line(std::string key, Priority priority, double expiry_s = 6) {
 // With tyres that are good enough, a race goes on and a fast lap begins.
 std::string key_for(std::string_view moment, TyreWarmth warmth, bool race) {
     constexpr std::array names{"cold", "warming", "almost", "ready"};
-    return fmt::format("warmup.{}_{}{}", moment, names[static_cast<std::size_t>(warmth)],
+    return fmt::format("warmup.{}_{}{}", moment, row_for(names, warmth),
                        warmth < TyreWarmth::almost_ready ? ""
                        : race                            ? "_race"
                                                          : "_quali");
@@ -176,7 +177,7 @@ std::optional<CoachingMessage> TyreWarmUp::next_line(const Tick& tick, TyreWarmt
     const bool is_old = warmth == TyreWarmth::ready && out_lap_.ready_told;
     if (is_old || (tick.race && warmth < TyreWarmth::almost_ready)) return std::nullopt;
     constexpr std::array priorities{Priority::medium, Priority::low, Priority::medium, Priority::high};
-    return line(key_for("trans", warmth, tick.may_be_race()), priorities[static_cast<std::size_t>(warmth)]);
+    return line(key_for("trans", warmth, tick.may_be_race()), row_for(priorities, warmth));
 }
 
 }
