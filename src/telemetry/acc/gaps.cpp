@@ -124,10 +124,18 @@ PlayerGaps GapMeter::smoothed(const PlayerGaps& raw, bool car_ahead, bool car_be
             .unsmoothed_behind = raw.behind};
 }
 
+// The session's clock, which a pause stops, too. Until the green light it stands although the field drives.
+double GapMeter::seconds(const Circumstances& circumstances) {
+    if (!circumstances.session) return 0;
+    const double since_green = circumstances.session->session_time / 1000;
+    if (since_green <= 0) green_at_ = Seconds(circumstances.now.time_since_epoch()).count();
+    return green_at_ + since_green;
+}
+
 PlayerGaps GapMeter::measure_race(Ranking& ranking, const Runner* player,
                                   const Circumstances& circumstances) {
     const auto* session = circumstances.session;
-    const double clock = session ? session->session_time / 1000 : 0;
+    const double clock = seconds(circumstances);
     for (const Runner& runner : ranking.runners)
         if (runner.car->is_active)
             tracker_.update(runner.car->car_index, runner.car->spline_position, runner.car->laps, clock);

@@ -54,10 +54,12 @@ public:
     void reset();
 
 private:
+    double seconds(const Circumstances& circumstances);
     PlayerGaps measure_race(Ranking& ranking, const Runner* player, const Circumstances& circumstances);
     PlayerGaps measure_best_laps(Ranking& ranking, const Runner* player, Instant now);
     PlayerGaps smoothed(const PlayerGaps& raw, bool car_ahead, bool car_behind, Instant now);
 
+    double green_at_ = 0;  // s
     GapTracker tracker_;
     GapSmoother smoother_;
     ReferenceLap reference_lap_;

@@ -30,9 +30,16 @@ void RaceOrder::find_finishers(const Cars& cars, const std::vector<std::size_t>&
 }
 
 // In laps. Who has finished stays where he crossed the line, before all who do so later.
-double RaceOrder::progress(const Cars& cars, std::size_t car) const {
+double RaceOrder::progress(std::size_t car) const {
     constexpr double second = 1e-9;  // so little that only equal laps notice
-    return finishes_[car] ? laps_[car] - *finishes_[car] * second : cars.laps(car);
+    return finishes_[car] ? laps_[car] - *finishes_[car] * second : last_seen_[car];
+}
+
+// The others pass where he was last seen, while the game leaves him his place until they have crossed the
+// line. A car that is only too far away to be sent goes on to count its laps.
+bool RaceOrder::has_given_up(const Cars& cars, std::size_t car) const {
+    return !cars.is_in_the_world(car) && !finishes_[car] && last_seen_[car] > 0
+           && cars.laps_done[car] < static_cast<std::int32_t>(last_seen_[car]);
 }
 
 void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, bool flag_is_out, double now) {
@@ -44,15 +51,18 @@ void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, b
         if (cars.is_on_pit_road[car]) laps_done_in_pits_[car] = cars.laps_done[car];
         if (!flag_is_out) furthest_lap_ = std::max(furthest_lap_, cars.lap[car]);
         const bool is_settled = finishes_[car] && now - *finishes_[car] > news_takes;
-        if (cars.is_in_the_world(car) && !is_settled) {
-            if (!finishes_[car]) laps_[car] = cars.lap[car];
+        if (cars.is_in_the_world(car) && !finishes_[car]) {
+            laps_[car] = cars.lap[car];
+            last_seen_[car] = cars.laps(car);
+        }
+        if ((cars.is_in_the_world(car) && !is_settled) || has_given_up(cars, car)) {
             moving.push_back(car);
         } else {
             places_[car] = std::max(cars.position[car], 0);
             taken.push_back(places_[car]);
         }
     }
-    std::ranges::sort(moving, std::greater(), [&](std::size_t car) { return progress(cars, car); });
+    std::ranges::sort(moving, std::greater(), [&](std::size_t car) { return progress(car); });
     std::int32_t place = 0;
     for (const std::size_t car : moving) {
         do ++place;

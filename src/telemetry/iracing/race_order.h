@@ -35,9 +35,11 @@ public:
 
 private:
     void find_finishers(const Cars& cars, const std::vector<std::size_t>& racers, double now);
-    [[nodiscard]] double progress(const Cars& cars, std::size_t car) const;
+    [[nodiscard]] double progress(std::size_t car) const;
+    [[nodiscard]] bool has_given_up(const Cars& cars, std::size_t car) const;
 
     PerCar<std::int32_t> places_{}, laps_{};
+    PerCar<double> last_seen_{};                               // in the world, in laps
     PerCar<std::optional<std::int32_t>> laps_done_in_pits_{};  // when it was last seen there
     PerCar<std::optional<double>> finishes_{};                 // s
     std::int32_t furthest_lap_ = 0;                            // of all cars, before the flag was out

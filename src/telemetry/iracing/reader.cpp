@@ -216,7 +216,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
 
     const Row row(memory_.variables, values);
     follow_session(row);
-    if (state_of(row) >= State::racing) follow_cars(row, memory_.passings);
+    if (state_of(row) >= State::parade_lap) follow_cars(row, memory_.passings);
     const SessionText* text = memory_.text ? &*memory_.text : nullptr;
     const SessionEntry* entry = text ? text->session(memory_.session.number) : nullptr;
     TelemetryData frame = car_frame(row, text, memory_.sectors, memory_.car);

@@ -17,7 +17,8 @@ namespace {
 
 using Type = BroadcastEventType;
 
-std::string lap_text(double seconds) { return lap_time_text(std::llround(seconds * 1000)); }
+// To the same thousandth as in the standings
+std::string lap_text(double seconds) { return lap_time_text(lap_milliseconds(seconds)); }
 
 std::int32_t event_time(double seconds) {
     return static_cast<std::int32_t>(

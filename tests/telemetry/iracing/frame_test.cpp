@@ -361,6 +361,18 @@ TEST_F(IracingRace, sees_a_pass_where_it_happens) {
     EXPECT_EQ(passed.opponents[3].delta_to_leader_ms, 165'000) << "with the whole lap";
 }
 
+TEST_F(IracingRace, leaves_no_place_empty_for_who_has_given_up) {
+    look(4);
+    values.set("CarIdxTrackSurface", PerCar<std::int32_t>{3, -1, 3, 3, 3});
+    laps[1] = -1;
+    fractions = {0.95F, -1, 0.495F, 0.35F, 0.45F};
+    EXPECT_EQ(look(4).player_position, 3) << "he has not passed the wreck yet";
+    fractions[2] = 0.51F;
+    EXPECT_EQ(look(4).player_position, 2) << "the game says third until he crosses the line";
+    values.set("CarIdxLapCompleted", PerCar<std::int32_t>{5, 5, 4, 4, 3});
+    EXPECT_EQ(look(4).player_position, 3) << "the other drives on, too far away to be seen";
+}
+
 TEST_F(IracingRace, has_no_time_for_who_was_ahead_at_the_last_crossing) {
     behind_leader[1] = 99;  // of a lap of 100 s, and half a lap behind by now
     EXPECT_EQ(look(4).opponents[1].delta_to_leader_ms.value_or(0), 0);

@@ -31,6 +31,19 @@ TEST(GapTracker, compares_the_same_point_of_the_same_lap) {
     EXPECT_FALSE(tracker.gap(2, 1, 150));
 }
 
+TEST(GapTracker, measures_nothing_from_where_a_car_was_first_seen) {
+    GapTracker tracker;
+    const auto drive = [&](double from, double until) {
+        for (double time = from; time < until; time += 0.1)
+            for (std::uint16_t car = 0; car < 2; ++car)  // 3 s apart, in a lap of 100 s
+                tracker.update(car, static_cast<float>((time - 3 * car) / 100), 0, time);
+    };
+    drive(11.5, 13.5);
+    EXPECT_FALSE(tracker.gap(1, 0, 13.5));
+    drive(13.5, 16);
+    EXPECT_NEAR(tracker.gap(1, 0, 16).value_or(0), 3, 0.15);
+}
+
 TEST(GapSmoother, holds_still_follows_and_jumps) {
     GapSmoother smoother;
     Instant now{1h};
