@@ -802,6 +802,20 @@ TEST_F(Feeds, who_has_given_up_stays_in_the_leaderboard) {
     EXPECT_EQ(shown().size(), 3U) << "he has rejoined";
 }
 
+TEST_F(Feeds, who_comes_back_with_the_id_of_another_is_still_himself) {
+    for (const std::int32_t id : {1, 2, 3}) add_car(id, id);
+    run();
+    cars().resize(1);
+    run(400);
+    Car& back = add_car(2, 2);
+    back.name = "Driver 3";
+    back.car_number = "103";
+    run();
+    const auto rows = feed<TimingTowerData>("timing_tower")->entries;
+    ASSERT_EQ(rows.size(), 3U);
+    EXPECT_TRUE(rows[2].is_out && rows[2].name != rows[1].name) << rows[2].name;
+}
+
 TEST_F(Feeds, nobody_is_expected_in_the_pits_on_the_last_two_laps) {
     add_car(1, 1).best_lap_time_ms = 100'000;
     frame.session.session_elapsed_ms = 700'000;

@@ -14,6 +14,11 @@ ComparedDriver compared(const Car& car) {
             plausible(car.best_lap_time_ms)};
 }
 
+bool drives(const Car& car) {
+    constexpr float stands = 5;  // km/h
+    return is_on_track(car) && !(car.speed.value_or(NAN) < stands);
+}
+
 struct Neighbours {
     std::optional<float> ahead, behind;
 };
@@ -73,8 +78,7 @@ std::optional<DriverComparisonData> driver_comparison(const Moment& now) {
     for (const Car& car : now.field.cars) {
         const Car* ahead = now.field.at(*car.race_position - 1);
         const bool are_home = ahead && car.has_finished == true && ahead->has_finished == true;
-        if (!ahead || are_home || car.name.empty() || ahead->name.empty() || !is_on_track(car)
-            || !is_on_track(*ahead))
+        if (!ahead || are_home || car.name.empty() || ahead->name.empty() || !drives(car) || !drives(*ahead))
             continue;
         const auto interval = now.field.interval(car);
         if (!(interval >= 0 && interval < closest)) continue;

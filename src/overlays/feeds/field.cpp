@@ -222,7 +222,8 @@ std::optional<std::int32_t> Field::interval(const Car& car) const {
     // Some games leave whole laps out of the time.
     if (front->laps_behind_leader.value_or(0) != car.laps_behind_leader.value_or(0)) return std::nullopt;
     const std::int32_t gap = *car.delta_to_leader_ms - *front->delta_to_leader_ms;
-    return gap >= 0 ? std::optional(gap) : std::nullopt;  // measured at different moments
+    // Below 0 they were measured at different moments. Exactly 0 is the start of a measurement, not a fight.
+    return gap > 0 || (gap == 0 && on_best_laps) ? std::optional(gap) : std::nullopt;
 }
 
 Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings,

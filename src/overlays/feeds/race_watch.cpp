@@ -191,9 +191,11 @@ void Retired::step(const Field& field, const telemetry::SessionContext& session,
     if (!session.is_race() || session.session_phase.value_or(phases::running) < phases::running) return;
     for (const Car& car : field.cars) {
         if (car.name.empty()) continue;  // the game tells only the driver's own place
-        const auto known = std::ranges::find_if(seen_, [&](const Seen& each) {
-            return each.car.id == car.id || is_same_car(each.car, car);  // a team-mate may have taken over
-        });
+        // Who comes back may get the id of another who has left.
+        auto known =
+            std::ranges::find_if(seen_, [&](const Seen& each) { return is_same_car(each.car, car); });
+        if (known == seen_.end())  // a team-mate may have taken over
+            known = std::ranges::find(seen_, car.id, [](const Seen& each) { return each.car.id; });
         if (known == seen_.end())
             seen_.push_back({car, now});
         else
