@@ -84,6 +84,19 @@ test("the front rows are shown before the start, then the leader, then who fight
   expect(Math.max(...inRace.map(([, car]) => car))).toBeLessThan(10);
 });
 
+test("who may get past at any moment is in the picture for most of the time", () => {
+  const fight = (now: number) => {
+    const field = start(now);
+    const cars = field.cars.map((car) => (car.id === 5 ? { ...car, gap_ms: 90 } : car.id === 1 ? { ...car, gap_ms: 800 } : car));
+    return { ...field, cars };
+  };
+  const shown = broadcast([], [0, 400], 0, fight).map(([second, cut]) => [second, "follow" in cut ? cut.follow : -1] as const);
+  const secondsOf = (wanted: number) =>
+    shown.reduce((sum, [second, car], i) => sum + (car === wanted && second >= 100 ? (shown[i + 1]?.[0] ?? 400) - second : 0), 0);
+  expect(secondsOf(5)).toBeGreaterThan(150);
+  expect(secondsOf(0)).toBeGreaterThan(20);
+});
+
 test("behind a replay that was started by hand it goes on", () => {
   const started = direct(startDirector([], 0), { cars, camera: { is_replay_playing: false, replay_window: null } }, [], 0)[0];
   let state = duringReplay(started, event("Overtake", 90, 3), 1000);

@@ -27,6 +27,7 @@ const ms = {
   replayAfter: 4000,
   forgets: 45_000, // who was shown is worth a look again
   noFight: 1500, // from one car to the next
+  anyMoment: 300, // ... and he may get past
 };
 const [frontRows, frontOfField] = [6, 10]; // cars
 
@@ -122,8 +123,9 @@ function worthALook(cars: TimingTowerEntry[], { shot, shownAt }: DirectorState, 
   const price = (car: TimingTowerEntry) => {
     const ahead = cars.find(({ position }) => position === car.position - 1);
     const gap = ahead && isRacing(ahead) ? Math.min(car.gap_ms ?? ms.noFight, ms.noFight) : ms.noFight;
+    const isHot = gap < ms.anyMoment; // shown for longer, and again sooner
     const unseenFor = now - (shownAt.get(car.id) ?? -Infinity);
-    const boredom = car.id === shot.car ? 3000 : Math.max(ms.forgets - unseenFor, 0) / 30;
+    const boredom = car.id === shot.car ? (isHot ? (now - shot.since) / 100 : 3000) : Math.max(ms.forgets - unseenFor, 0) / (isHot ? 120 : 30);
     return gap + 100 * car.position + boredom - (car.position === 1 ? 1000 : 0);
   };
   const racing = cars.filter((car) => isRacing(car) || (car.position === 1 && isHome(car)));
