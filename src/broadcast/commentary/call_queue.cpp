@@ -132,13 +132,22 @@ std::int64_t CallQueue::time_held(const CommentaryJob& job, EventTime now) const
 }
 
 // Waiting for the booth prolongs a call's life, but not without end. What happens right behind a call lives
-// until the next one may follow. The newest headline always stays.
+// until the next one may follow. The newest headline always stays, and so does a fastest lap that took the
+// place of one just called, until it may be called, too: else the wrong name would be the last one heard.
 void CallQueue::drop_expired(EventTime now) {
-    std::optional<EventTime> newest_headline;
-    for (const CommentaryJob& job : jobs_)
+    std::optional<EventTime> newest_headline, fastest_lap;
+    for (const CommentaryJob& job : jobs_) {
         if (is_headline_event(job.what))
             newest_headline = std::max(job.event_time, newest_headline.value_or(job.event_time));
+        if (as<FastestLap>(job)) fastest_lap = std::max(job.event_time, fastest_lap.value_or(job.event_time));
+    }
+    constexpr std::string_view fastest = "fastest_lap";
+    const auto called = last_calls_.find(fastest);
+    const bool is_to_follow =
+        called != last_calls_.end() && std::int64_t{now} - called->second <= cooldown_of(fastest) + a_moment;
     std::erase_if(jobs_, [&](const CommentaryJob& job) {
+        if (as<FastestLap>(job) && (is_to_follow || job.event_time != fastest_lap))
+            return job.event_time != fastest_lap;
         const std::int64_t held = time_held(job, now), time = job.event_time;
         if (held > 0 && is_headline_event(job.what) && job.event_time == newest_headline) return false;
         const bool waits_for_gap = last_finished_ && time >= *last_finished_;

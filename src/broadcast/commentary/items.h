@@ -168,7 +168,8 @@ struct ClosingIn {  // or right behind him all the time
 };
 struct TopFiveRundown {  // the language model makes a sentence of it, else the lead tells who leads
     std::vector<StandingsEntry> cars;
-    bool leader_is_new = false;  // then the lead tells it, also with a model
+    bool leader_is_new = false;                         // then the lead tells it, also with a model
+    std::optional<StandingsEntry> stopped_leader = {};  // who has left it to him, in the pits
 };
 struct EvergreenTopic {
     std::uint8_t number = 0;

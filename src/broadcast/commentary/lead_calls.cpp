@@ -193,7 +193,7 @@ private:
     }
 
     [[nodiscard]] Phrase call(const Accident& accident) const {
-        if (accident.stopped) return one_pool("accident_stopped", {{"driver", accident.driver}});
+        if (accident.stopped) return stopped(accident);
         Phrase phrase = one_pool(accident.other ? "accident_pair" : "accident",
                                  {{"driver", accident.driver}, {"other", accident.other.value_or("")}});
         if (job_.session != SessionKind::race) return phrase;
@@ -207,6 +207,16 @@ private:
         phrase.key = accident.other ? "accident_pair_big" : "accident_big";
         phrase.second = "accident_position";
         phrase.values.push_back({"car", is_the_other ? *accident.other : accident.driver});
+        phrase.values.push_back({"position", english_ordinal_words(*place)});
+        return phrase;
+    }
+
+    [[nodiscard]] Phrase stopped(const Accident& accident) const {
+        Phrase phrase = one_pool("accident_stopped", {{"driver", accident.driver}});
+        const auto place = place_when_driving(std::get<Accident>(job_.what).driver, accident.car);
+        if (!place || *place > front_of_the_field) return phrase;
+        phrase.second = "accident_position";
+        phrase.values.push_back({"car", accident.driver});
         phrase.values.push_back({"position", english_ordinal_words(*place)});
         return phrase;
     }
@@ -383,6 +393,20 @@ private:
             if (row && row->on_track) return row->race_position;
         }
         return std::nullopt;
+    }
+
+    // He is known to stand once the others have gone by.
+    [[nodiscard]] std::optional<std::uint16_t> place_when_driving(std::string_view driver,
+                                                                  std::uint16_t car) const {
+        constexpr std::int64_t until_told = 20'000;  // ms
+        std::optional<std::uint16_t> best;
+        for (const auto& look : knows_.looks.all()) {
+            const std::int64_t age = std::int64_t{job_.event_time} - look->at;
+            const StandingsEntry* row =
+                age >= 0 && age <= until_told ? find_row(*look, driver, car) : nullptr;
+            if (row) best = std::min(best.value_or(row->race_position), row->race_position);
+        }
+        return best;
     }
 
     const CommentaryJob& job_;

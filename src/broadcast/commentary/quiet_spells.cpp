@@ -162,7 +162,11 @@ std::optional<Discussion> QuietSpells::pick_new_leader(EventTime now, const Fiel
     const auto told = std::exchange(told_.leader, first->car_id);
     if (!told || told == first->car_id) return {};
     told_.discussion = told_.first_five = now;
-    return Discussion{TopFiveRundown{.cars = {*first}, .leader_is_new = true}, now};
+    TopFiveRundown news{.cars = {*first}, .leader_is_new = true};
+    const auto& cars = looks.latest()->cars;
+    const auto old = std::ranges::find(cars, *told, &StandingsEntry::car_id);
+    if (old != cars.end() && !old->on_track) news.stopped_leader = *old;
+    return Discussion{std::move(news), now};
 }
 
 std::optional<Discussion> QuietSpells::pick_topic(EventTime now, bool before_start) {
@@ -212,6 +216,10 @@ struct Lines {
     }
     std::optional<Phrase> operator()(const TopFiveRundown& rundown) const {
         if (!rundown.leader_is_new) return {};  // the language model's
+        if (const auto& stopped = rundown.stopped_leader)
+            return phrase("pit_entry_lead", "pit_entry_reply",
+                          {{"driver", standings_driver_reference(*stopped, naming)},
+                           {"next", standings_driver_reference(rundown.cars.front(), naming)}});
         return phrase("new_leader", "overtake_lead_reply",
                       {{"driver", standings_driver_reference(rundown.cars.front(), naming)}});
     }

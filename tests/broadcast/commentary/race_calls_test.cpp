@@ -332,6 +332,21 @@ TEST_F(Calls, the_fastest_lap_from_the_second_one_on) {
     EXPECT_EQ(count("fastest_lap"), 1);
 }
 
+TEST_F(Calls, who_is_faster_still_a_moment_later) {
+    race.frame.session.session_type = telemetry::session_type::qualifying;
+    start_race();
+    run_until(150);
+    report(Type::BestSessionLap, 0, "1:40.000");
+    run_until(152);
+    report(Type::BestSessionLap, 1, "1:39.990");
+    run_until(153);
+    report(Type::BestSessionLap, 2, "1:39.980");
+    said.clear();
+    run_until(180);
+    ASSERT_EQ(count("fastest_lap"), 1) << "the last name that the viewers hear is that of the fastest";
+    EXPECT_THAT(said.front().text, HasSubstr(driver_of(2)));
+}
+
 TEST_F(Calls, the_last_lap_once_and_no_fastest_lap_at_the_flag) {
     race.frame.session.total_race_laps = 5;
     start_race();
