@@ -101,6 +101,9 @@ constexpr std::string_view issues_of_a_car_on_a_track =
     "setup_issues i JOIN sessions s USING (session_id) WHERE s.car_name = ?1 AND s.track_name = ?2 "
     "AND IFNULL(s.game = ?3, 1)";
 
+// It was applied to "practice_wet".
+constexpr std::string_view is_for_the_wet = "IFNULL(i.applied_to_setup LIKE '%wet', 0)";
+
 std::string key_of(const TrackName& track) { return names::resolve_track_alias(track.text).key; }
 
 template <class... Values>
@@ -269,8 +272,8 @@ Result<std::vector<ChangeTakenBack>> get_changes_taken_back(Database& db, const 
                                                             const TrackName& track) {
     return db.readable_rows<ChangeTakenBack>(
         {"SELECT IFNULL(i.applied_action_json, i.action_json), i.applied_session_id, i.applied_at, "
-         "i.unachievable_at FROM",
-         issues_of_a_car_on_a_track,
+         "i.unachievable_at,",
+         is_for_the_wet, "FROM", issues_of_a_car_on_a_track,
          "AND i.action_json IS NOT NULL AND i.applied_at IS NOT NULL AND i.unachievable_at IS NOT NULL "
          "AND i.last_skip_reason = ?4"},
         car.display_name(), key_of(track), db.last_game(), slower_at_matching_fuel);
@@ -287,11 +290,12 @@ Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const 
 }
 
 Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, const CarName& car,
-                                                              const TrackName& track, const TimeSpan& span) {
-    return db.rows<IssueAction>(
-        {"SELECT i.issue_id, i.action_json FROM", issues_of_a_car_on_a_track,
-         "AND i.unachievable_at IS NULL AND i.applied_at > ?4 AND i.applied_at <= ?5"},
-        car.display_name(), key_of(track), db.last_game(), span);
+                                                              const TrackName& track, const TimeSpan& span,
+                                                              bool wet) {
+    return db.rows<IssueAction>({"SELECT i.issue_id, i.action_json FROM", issues_of_a_car_on_a_track,
+                                 "AND i.unachievable_at IS NULL AND i.applied_at > ?4 AND i.applied_at <= ?5",
+                                 "AND ?6 =", is_for_the_wet},
+                                car.display_name(), key_of(track), db.last_game(), span, wet);
 }
 
 Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, std::int64_t limit) {

@@ -122,11 +122,12 @@ struct ChangeTakenBack {
     std::string action_json;
     std::optional<std::int64_t> session_id;  // in which it was applied; old rows name none
     std::int64_t applied_at = 0, taken_back_at = 0;
+    bool is_wet = false;
 };
 constexpr auto description(Of<ChangeTakenBack>) {
     using R = ChangeTakenBack;
     return record("ChangeTakenBack", field<&R::action_json>(), field<&R::session_id>(),
-                  field<&R::applied_at>(), field<&R::taken_back_at>());
+                  field<&R::applied_at>(), field<&R::taken_back_at>(), field<&R::is_wet>());
 }
 Result<std::vector<ChangeTakenBack>> get_changes_taken_back(Database& db, const CarName& car,
                                                             const TrackName& track);
@@ -149,9 +150,10 @@ struct TimeSpan {
 constexpr auto description(Of<TimeSpan>) {
     return record("TimeSpan", field<&TimeSpan::after>(), field<&TimeSpan::until>());
 }
-// What was applied then, and has not been taken back.
+// What was applied then to a setup for this weather, and has not been taken back.
 Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, const CarName& car,
-                                                              const TrackName& track, const TimeSpan& span);
+                                                              const TrackName& track, const TimeSpan& span,
+                                                              bool wet);
 
 struct AppliedSetupIssue {
     std::int64_t issue_id = 0;

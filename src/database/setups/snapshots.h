@@ -41,7 +41,7 @@ struct SetupSnapshotRecord {
     // Only read: finalize_snapshot_pace writes them. Seconds
     std::optional<double> avg_lap_time, median_lap_time, lap_spread;
     std::int32_t total_laps = 0;
-    Slides slides;  // only read: add_slides writes them
+    Slides slides;  // only read: add_slides writes them, for laps on which the driver was seen on it
 
     // None: the snapshot is older than its column.
     std::optional<Quad> camber, toe, wheel_rate, ride_height;

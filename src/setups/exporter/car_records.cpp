@@ -263,8 +263,8 @@ std::vector<CarRecords::AppliedChange> CarRecords::changes_behind_a_regression(V
     const auto regression = find_regression(driven(variant.wet), variant);
     if (!regression) return {};
     const SetupSnapshot &slower = regression->newest->snapshot, &faster = regression->before->snapshot;
-    const auto applied =
-        database::get_issue_actions_applied_in(db_, car_, track_, {faster.created_at, slower.created_at});
+    const auto applied = database::get_issue_actions_applied_in(
+        db_, car_, track_, {faster.created_at, slower.created_at}, variant.wet);
     if (!applied)
         pipeline_log.info("[SETUP] CVX-5985: could not read the rows behind session {}'s file: {}",
                           slower.session_id, applied.error().text);
@@ -285,52 +285,56 @@ std::vector<CarRecords::AppliedChange> CarRecords::changes_behind_a_regression(V
     return changes;
 }
 
-// With the same bars and wing, this one first
-std::vector<std::int64_t> CarRecords::sessions_balanced_as(std::int64_t session, bool wet) {
-    std::vector<std::int64_t> sessions{session};
-    const auto balance = [](const SetupSnapshot& of) {
-        return std::tuple(of.arb_front, of.arb_rear, of.rear_wing);
+// Others with the same bars and wing, and with this lever where it was: a symptom from before it moved has
+// had its answer.
+std::vector<std::int64_t> CarRecords::sessions_set_up_as(std::int64_t session, bool wet,
+                                                         SetupParameter parameter) {
+    const auto setting = [slot = slots_of(parameter).first](const DrivenSetup* of) {
+        const SetupSnapshot& snapshot = of->snapshot;
+        return std::tuple(snapshot.arb_front, snapshot.arb_rear, snapshot.rear_wing,
+                          click_at(snapshot, slot));
     };
+    std::vector<std::int64_t> sessions;
     const DrivenSetups all = driven(wet);
     const auto own = std::ranges::find_if(all, [&](const DrivenSetup* setup) {
         return !setup->snapshot.is_proposal && setup->snapshot.session_id == std::to_string(session);
     });
-    for (const DrivenSetup* setup : own == all.end() ? DrivenSetups() : all)
+    if (own == all.end()) return sessions;
+    for (const DrivenSetup* setup : all)
         if (const auto other = number_from<std::int64_t>(setup->snapshot.session_id);
-            other && !setup->laps.empty() && balance(setup->snapshot) == balance((*own)->snapshot)
+            other && other != session && !setup->laps.empty() && setting(setup) == setting(*own)
             && std::ranges::count(sessions, *other) == 0)
             sessions.push_back(*other);
     return sessions;
 }
 
+std::optional<SymptomSupport> CarRecords::support_in(std::int64_t session, bool wet, const Row& row) {
+    const auto [support, is_new] = support_.try_emplace({session, wet, row.label()});
+    if (!is_new) return support->second;
+    const Laps& laps = clean_laps(session, wet);
+    const auto passes = database::get_issue_pass_indexes(db_, session, {row.issue_type, row.affected_area});
+    if (!laps || !passes) return std::nullopt;
+    std::vector<std::int32_t> numbers;
+    for (const database::LapFuelRow& lap : *laps) numbers.push_back(lap.lap_number);
+    return support->second = symptom_support(numbers, *passes);
+}
+
 // Who drives four laps an evening shows a symptom, too: over several evenings on the same balance.
 void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context) {
     if (!context.driven_sessions) return;
-    std::map<std::pair<std::int64_t, std::string>, std::optional<SymptomSupport>> known;
-    const auto support_in = [&](std::int64_t session, bool wet, const Row& row) {
-        const auto [support, is_new] = known.try_emplace({session, row.label()});
-        if (!is_new) return support->second;
-        const Laps& laps = clean_laps(session, wet);
-        const auto passes =
-            database::get_issue_pass_indexes(db_, session, {row.issue_type, row.affected_area});
-        if (!laps || !passes) return support->second;
-        std::vector<std::int32_t> numbers;
-        for (const database::LapFuelRow& lap : *laps) numbers.push_back(lap.lap_number);
-        return support->second = symptom_support(numbers, *passes);
-    };
     for (Row& row : rows) {
         if (!is_judged_on_clean_laps(row)
             || std::ranges::count(*context.driven_sessions, row.session_id) == 0)
             continue;
         const bool wet = row.measured_wet.value_or(context.variant.wet);
         row.support = support_in(row.session_id, wet, row);
-        if (!row.support || row.support->clean_laps >= laps_to_judge
-            || row.session_id == context.live_session)
+        if (!row.support || row.support->clean_laps >= laps_to_judge || row.session_id == context.live_session
+            || !row.moves(is_garage_lever))
             continue;
         // A lead rests on the slides of the evening before, too, and shows only late in a short one.
         const bool is_lead = is_about(row, database::SetupIssueKindRow::About::slides);
-        for (const std::int64_t other : sessions_balanced_as(row.session_id, wet)) {
-            const auto more = other == row.session_id ? std::nullopt : support_in(other, wet, row);
+        for (const std::int64_t other : sessions_set_up_as(row.session_id, wet, row.action->parameter)) {
+            const auto more = support_in(other, wet, row);
             if (more && is_lead) row.support->clean_laps += more->clean_laps;
             if (more && !is_lead) *row.support += *more;
         }
@@ -384,7 +388,7 @@ std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<s
     constexpr std::int64_t two_weeks = 14 * 86'400;  // not for ever: one such verdict in twelve is chance
     for (const database::ChangeTakenBack& change : taken_back_)
         if (const auto action = setup_action_from_json(change.action_json);
-            action && change.taken_back_at > context.now - two_weeks
+            action && change.is_wet == wet && change.taken_back_at > context.now - two_weeks
             && is_still_slower(driven(wet), change.taken_back_at))
             context.taken_back.push_back(*action);
 

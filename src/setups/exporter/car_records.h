@@ -51,7 +51,9 @@ private:
     std::optional<database::TirePressureReference> reference(bool wet);
     [[nodiscard]] std::size_t laps_on(const DrivenSetup& setup, bool wet);
     [[nodiscard]] bool was_found_slower(const SetupSnapshot& proposal) const;
-    [[nodiscard]] std::vector<std::int64_t> sessions_balanced_as(std::int64_t session, bool wet);
+    [[nodiscard]] std::vector<std::int64_t> sessions_set_up_as(std::int64_t session, bool wet,
+                                                               SetupParameter parameter);
+    std::optional<SymptomSupport> support_in(std::int64_t session, bool wet, const Row& row);
     void add_support(std::vector<Row>& rows, const PassContext& context);
 
     database::Database& db_;
@@ -62,6 +64,7 @@ private:
     std::vector<database::ChangeTakenBack> taken_back_;
     std::array<std::optional<std::vector<DrivenSetup>>, 2> driven_;  // dry, wet
     std::map<std::tuple<std::int64_t, bool, std::optional<std::int64_t>>, Laps> laps_;
+    std::map<std::tuple<std::int64_t, bool, std::string>, std::optional<SymptomSupport>> support_;
 };
 
 [[nodiscard]] database::PressureKey pressure_key(const Seat& seat, bool wet);

@@ -114,8 +114,18 @@ void ExportBook::note_whether_ignored(Workbench& bench, bool is_ignored) {
     });
 }
 
+// Who always sets his own pressures before anybody looks is never seen on a file, and ignores none.
+bool ExportBook::was_seen_on_a_file_lately(Database& db) const {
+    constexpr std::int64_t two_weeks = 14 * 86'400;
+    const auto snapshots =
+        database::get_setup_snapshots(db, last_.seat.stored_car(), last_.seat.stored_track());
+    return snapshots && std::ranges::any_of(*snapshots, [&](const SetupSnapshot& each) {
+               return each.slides.laps > 0 && each.created_at > last_.exported_at_unix - two_weeks;
+           });
+}
+
 void ExportBook::driver_is_on_another(Workbench& bench, std::uint64_t number) {
-    if (number != last_.number || last_.confirmation_lap) return;
+    if (number != last_.number || last_.confirmation_lap || !was_seen_on_a_file_lately(bench.db)) return;
     step_log.info("[SETUP] the driver has left the pits on another setup than the exported one for {}/{}",
                   last_.seat.car, last_.seat.track_key);
     note_whether_ignored(bench, true);

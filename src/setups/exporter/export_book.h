@@ -56,6 +56,7 @@ private:
         std::optional<RobustSpread> pace = {};
     };
 
+    [[nodiscard]] bool was_seen_on_a_file_lately(database::Database& db) const;
     void note_whether_ignored(Workbench& bench, bool is_ignored);
     void take_back(Workbench& bench, const Undo& undo);
     void freeze(Workbench& bench, const Run& best);

@@ -253,12 +253,7 @@ private:
             std::erase_if(rows, [id = id](const Row& row) { return row.id() == id; });
             context.taken_back.push_back(action);
         }
-        const SetupValues& values = draft.setup.values;
-        const bool wet = draft.variant.wet;
-        context.balance_waits_for_laps =
-            (starts_a_session()
-             && records_.laps_on_balance_of(values, wet).value_or(laps_to_judge) < laps_to_judge)
-            || has_gone_far_for_nothing(records_.driven(wet), values);
+        context.balance_waits_for_laps = balance_waits_for_laps(draft);
         const std::vector<MarkedRow> overtaken = retire_corrected_wheels(rows, context.now);
         Decision decision = decide(rows, draft.setup, context);
         decision.applied.insert(decision.applied.end(), overtaken.begin(), overtaken.end());
@@ -284,6 +279,14 @@ private:
                       seat_.track_key, decision.skipped.size());
         bench_.setup_of(seat_) = std::move(decision.setup);
         return Exported();
+    }
+
+    [[nodiscard]] bool balance_waits_for_laps(const Draft& draft) {
+        const SetupValues& values = draft.setup.values;
+        const bool wet = draft.variant.wet;
+        const auto laps = starts_a_session() ? records_.laps_on_balance_of(values, wet) : std::nullopt;
+        return laps.value_or(laps_to_judge) < laps_to_judge
+               || has_gone_far_for_nothing(records_.driven(wet), values);
     }
 
     // Their advice would come on top of the correction.

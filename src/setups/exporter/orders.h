@@ -83,6 +83,9 @@ void post_export(const Exporter& exporter, ExportOrder order, Sender<ExportAnswe
 // For what the car has shown: measured levels, the tyre set.
 void post_setup_change(const Exporter& exporter, const Seat& seat, std::function<void(ManagedSetup&)> change);
 
+// Of a clean lap
+void post_slides(const Exporter& exporter, const Seat& seat, const EventCounts& events);
+
 // In-car changes that the driver has been told of, or has made unasked.
 struct Announced {
     Seat seat;
@@ -90,8 +93,6 @@ struct Announced {
     std::vector<coaching::InCarRow> rows = {};
     std::vector<AppliedChange> changes = {};  // as he was told them, from what his car had
 };
-// Of a clean lap
-void post_slides(const Exporter& exporter, const Seat& seat, const EventCounts& events);
 void post_rows_announced(const Exporter& exporter, Announced announced);
 // Their line was never heard after all: they are pending again.
 void post_rows_reopened(const Exporter& exporter, std::vector<coaching::InCarRow> rows);

@@ -77,8 +77,8 @@ SetupEvolutionData get_setup_evolution_data(database::Database& db, const names:
     auto sessions = database::get_session_progression(db, key, car, game)
                         .value_or(std::vector<database::SessionProgression>());
     std::erase_if(sessions, [](const auto& session) { return session.best_lap_time <= 0; });
-    for (const auto& session :
-         sessions)  // the layout driven last: a lap of a short one would beat all others
+    // The layout driven last: a lap of a short one would beat all others.
+    for (const auto& session : sessions)
         if (session.track_layout == sessions.back().track_layout)
             data.lap_time_trend.push_back({session.session_id, session.started_at, session.best_lap_time,
                                            session.average_lap_time, session.total_laps});

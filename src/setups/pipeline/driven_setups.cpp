@@ -287,15 +287,24 @@ const DrivenSetup* last_comparable(const DrivenSetups& driven) {
 
 bool has_gone_far_for_nothing(const DrivenSetups& driven, const SetupValues& now) {
     constexpr int far = 4;
+    constexpr std::int64_t long_break_s = 28 * 86'400;
     const auto clicks_from = [&](const DrivenSetup* setup) {
         const SetupSnapshot& then = setup->snapshot;
         return std::abs(then.arb_front - now.front_arb) + std::abs(then.arb_rear - now.rear_arb)
                + std::abs(then.rear_wing - now.rear_wing);
     };
     DrivenSetups near, before;
-    for (const DrivenSetup* setup : driven)
-        if (was_driven(setup)) (before.empty() && clicks_from(setup) < far ? near : before).push_back(setup);
-    std::erase_if(before, [&](const DrivenSetup* setup) { return clicks_from(setup) < far; });
+    const SetupSnapshot* next = nullptr;
+    for (const DrivenSetup* setup : driven) {
+        if (!was_driven(setup)) continue;
+        // After a long break he is slower on any setup.
+        if (next && next->created_at - setup->snapshot.created_at > long_break_s) break;
+        next = &setup->snapshot;
+        if (clicks_from(setup) >= far)
+            before.push_back(setup);
+        else if (before.empty())
+            near.push_back(setup);
+    }
     const auto duel = at_matching_fuel(laps_by_fuel(near), laps_by_fuel(before));
     return duel && !duel->a_wins();
 }

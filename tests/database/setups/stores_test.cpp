@@ -47,8 +47,8 @@ TEST_F(SetupStores, the_life_of_an_issue) {
     EXPECT_EQ(offered(1), 0);
     EXPECT_EQ(mark_issues_evaluated(db, std::array{id, id}), 1);
     EXPECT_EQ(record_issue_skip(db, id, "later"), true);
-    EXPECT_EQ(mark_issue_applied(db, id, {"race", 1, "[1]"}), true);
-    EXPECT_EQ(mark_issue_applied(db, id, {"race", 1, "[1]"}), false);
+    EXPECT_EQ(mark_issue_applied(db, id, {"race_wet", 1, "[1]"}), true);
+    EXPECT_EQ(mark_issue_applied(db, id, {"race_wet", 1, "[1]"}), false);
     EXPECT_EQ(set_issue_skip_reason(db, id, "no"), false);
     EXPECT_EQ(supersede_issue(db, id), false);
     ASSERT_TRUE(record_applied_change(db, id, {.parameter = "arb", .range = {{10, 40}}, .filed = true}));
@@ -58,7 +58,8 @@ TEST_F(SetupStores, the_life_of_an_issue) {
     EXPECT_EQ(applied.applied_filed, true);
     EXPECT_EQ(offered(1), 1);
     EXPECT_EQ(get_applied_setup_actions(db, porsche, spa).value().at(0).action_json, "[1]");
-    EXPECT_EQ(get_issue_actions_applied_in(db, porsche, spa, {0, db.now()}).value().size(), 1);
+    for (const bool wet : {false, true})
+        EXPECT_EQ(get_issue_actions_applied_in(db, porsche, spa, {0, db.now()}, wet).value().size(), wet);
     EXPECT_EQ(first_applied_at_after(db, 1, 0).value(), db.now());
     EXPECT_EQ(get_unproven_applied_actions(db, porsche, spa).value().size(), 1);
     drive({.session = start({})});

@@ -485,6 +485,21 @@ TEST_F(Orders, two_evenings_of_four_laps_show_what_one_of_eight_does) {
     EXPECT_EQ(drive_a_session(), first - 1);
 }
 
+TEST_F(Orders, what_a_short_evening_shows_is_not_added_to_what_has_had_its_answer) {
+    const auto drive_a_session = [&](int laps) {
+        const std::int32_t clicks = acc_file(run(weather_change)).advanced_setup.dampers.bump_slow[0];
+        for (int lap = 1; lap <= laps; ++lap) drive_lap(lap, 108);
+        for (int lap = 3; lap <= laps; lap += 3)
+            file_row(increase(FrontBumpDamper), "dampers_too_soft", "telemetry", lap);
+        begin_session();
+        return clicks;
+    };
+    const std::int32_t first = drive_a_session(6);
+    EXPECT_EQ(drive_a_session(4), first + 1);
+    EXPECT_EQ(drive_a_session(4), first + 1);
+    EXPECT_EQ(drive_a_session(4), first + 2);
+}
+
 TEST_F(Orders, an_old_setup_comes_back_when_it_has_beaten_the_last_one_and_newer_changes_go_on) {
     ManagedSetup setup = porsche_at_spa();
     const auto driven_with = [&](std::int32_t front_bar, double seconds, int laps) {
@@ -542,20 +557,24 @@ TEST_F(Orders, a_further_balance_step_waits_for_five_laps_on_the_last_one) {
 }
 
 TEST_F(Orders, after_four_clicks_a_further_one_waits_until_they_have_made_him_faster) {
-    for (const auto& [track, usual_wing, seconds, step] :
-         {std::tuple("monza", 8, 108, 0), std::tuple("spa", 10, 107, 1)}) {
+    for (const auto& [track, seconds, weeks_off, step] :
+         {std::tuple("monza", 108, 0, 0), std::tuple("spa", 107, 0, 1),
+          std::tuple("silverstone", 108, 5, 1)}) {
         seat = seat_of(GameKind::ACC, "porsche_992_gt3_r", track);
+        begin_session();
+        const AdvancedSetup usual = acc_file(run(session_change)).advanced_setup;
         ManagedSetup setup = porsche_at_spa();
-        setup.values.rear_wing = usual_wing;
-        const auto drive = [&](std::int32_t front_bar, std::int32_t rear_bar, double lap_time) {
+        setup.values.rear_wing = usual.aero_balance.rear_wing;
+        const auto drive = [&](std::int32_t softer_front, double lap_time) {
             begin_session();
-            setup.values.front_arb = front_bar;
-            setup.values.rear_arb = rear_bar;
+            setup.values.front_arb = usual.mechanical_balance.arb_front - softer_front;
+            setup.values.rear_arb = usual.mechanical_balance.arb_rear + softer_front;
             store_snapshot(setup);
             for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, lap_time);
         };
-        drive(4, 3, 108);
-        drive(2, 5, seconds);
+        drive(-1, 108);
+        clock.advance(std::chrono::weeks(weeks_off));
+        drive(1, seconds);
         begin_session();
         const auto wing = [&] { return acc_file(run(weather_change)).advanced_setup.aero_balance.rear_wing; };
         const std::int32_t before = wing();
@@ -747,6 +766,7 @@ TEST_F(Book, no_step_comes_on_top_of_a_file_that_the_driver_ignores) {
         show_lap(1, on_the_car);  // if he loads one, he goes back to his own pressures
         EXPECT_EQ(exporter.last_export()->confirmation_lap.has_value(), loads_it);
         for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, 108);
+        post_slides(exporter, seat, {});
         file_row(increase(RearWing), "aero_imbalance_rear");
         return wing;
     };
@@ -755,6 +775,22 @@ TEST_F(Book, no_step_comes_on_top_of_a_file_that_the_driver_ignores) {
     EXPECT_EQ(wing_of_next_session(false), first + 1);
     EXPECT_EQ(wing_of_next_session(true), first + 1);
     EXPECT_EQ(wing_of_next_session(true), first + 2);
+}
+
+TEST_F(Book, who_sets_his_own_pressures_before_anybody_looks_does_not_ignore_the_files) {
+    const auto wing_of_next_session = [&] {
+        begin_session();
+        const std::int32_t wing = acc_file(run(session_change)).advanced_setup.aero_balance.rear_wing;
+        show(true, {22, 22, 22, 22});
+        show_lap(1, {22, 22, 22, 22});
+        for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, 108);
+        post_slides(exporter, seat, {});
+        file_row(increase(RearWing), "aero_imbalance_rear");
+        return wing;
+    };
+    const std::int32_t first = wing_of_next_session();
+    EXPECT_EQ(wing_of_next_session(), first + 1);
+    EXPECT_EQ(wing_of_next_session(), first + 2);
 }
 
 TEST_F(Book, a_short_evening_hands_its_slides_to_the_next_on_the_same_balance) {
