@@ -32,6 +32,7 @@ TEST_P(WatchedCar, is_not_the_drivers_own) {
     for (int i = 0; i < 100; ++i) ASSERT_FALSE(next()) << i;
     EXPECT_TRUE(game.step() || game.active->reader->is_paused()) << "the session goes on";
     game.moment_at = own_car;
+    std::ignore = next();  // likewise: LMU's standings come five times a second
     const auto after = next();
     ASSERT_TRUE(after);
     EXPECT_EQ(after->lap_number, before->lap_number);
