@@ -251,7 +251,7 @@ public:
     std::optional<Verdict> of(const CoachedDrive::Heard& line, const Cockpit& cockpit) {
         if (line.is("improvement")) return {{"a trend", trend_holds(line.text)}};
         if (line.is("pb")) return {{"a best lap", is_best(line.text)}};
-        if (line.text.ends_with("That is solved. Well done!"))
+        if (line.text.ends_with("That's solved. Well done!"))
             return {{"a corner is solved", is_solved(line.text, cockpit)}};
         if (line.is("loop_briefing") || line.evidence.find("source=last session") != std::string::npos)
             return {{"a lesson of another evening", !tonight_.is_wet}};

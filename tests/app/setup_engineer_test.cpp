@@ -305,7 +305,7 @@ TEST_F(SetupEngineer, one_file_has_the_cure_for_hot_brakes_and_for_the_pressures
     EXPECT_EQ(second.basic_setup.tyres.tyre_pressure[0], first.basic_setup.tyres.tyre_pressure[0] - 4);
     EXPECT_EQ(log.count("Auto-exported setup to"), 2);
     come_in();
-    EXPECT_EQ(times_heard("I have updated the setup: front brake ducts plus 1, new tire pressures."), 1)
+    EXPECT_EQ(times_heard("I've updated the setup: front brake ducts plus 1, new tire pressures."), 1)
         << testing::PrintToString(heard);
 }
 

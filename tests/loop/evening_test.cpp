@@ -122,8 +122,7 @@ TEST_P(Evening, is_a_practice_in_two_runs_a_qualifying_with_one_lap_and_a_race) 
     ASSERT_EQ(heard_of("race_result"), 1);
     const int place = standings.spoken_position_and_field().position;  // in his class
     const std::string said = std::ranges::find(heard, "race_result", &Heard::category)->text;
-    EXPECT_TRUE(said.starts_with(fmt::format("P{}", place))
-                || (place == 1 && said.starts_with("You have won")))
+    EXPECT_TRUE(said.starts_with(fmt::format("P{}", place)) || (place == 1 && said.starts_with("You won")))
         << place << ": " << said;
 }
 

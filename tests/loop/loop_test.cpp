@@ -340,7 +340,7 @@ struct RaceToTheFlag : Loop {
 TEST_F(RaceToTheFlag, ends_with_its_result_and_then_silence) {
     finish(12, 20);
     ASSERT_EQ(spoken.size(), 1U);
-    EXPECT_EQ(spoken[0], "You finish P12 of 20. Your best lap was 1:05.432.");
+    EXPECT_EQ(spoken[0], "You finished P12 of 20. Your best lap was 1:05.432.");
     run(300);
     EXPECT_EQ(spoken.size(), 1U);
     EXPECT_TRUE(queue.lock()->is_closed());
@@ -354,7 +354,7 @@ TEST_F(RaceToTheFlag, tells_the_place_in_class_as_such) {
     for (int i = 0; i < 20; ++i)
         cars.opponents.push_back({.is_active = true, .car_class = i < 7 ? "GT3" : "GT4"});
     finish(19, 21, cars);
-    EXPECT_THAT(spoken, testing::ElementsAre("You finish P12 of 14 in class. Your best lap was 1:05.432."));
+    EXPECT_THAT(spoken, testing::ElementsAre("You finished P12 of 14 in class. Your best lap was 1:05.432."));
 }
 
 TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {
@@ -383,7 +383,7 @@ TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {
 
 TEST_F(RaceToTheFlag, is_no_success_for_the_last_of_a_small_field) {
     finish(7, 7);
-    EXPECT_THAT(spoken, testing::ElementsAre("You finish P7 of 7. Your best lap was 1:05.432."));
+    EXPECT_THAT(spoken, testing::ElementsAre("You finished P7 of 7. Your best lap was 1:05.432."));
 }
 
 TEST_F(Loop, a_game_that_opens_in_its_menus_does_not_end_the_session_before_it) {

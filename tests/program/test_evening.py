@@ -43,7 +43,7 @@ class Evening(unittest.TestCase):
             program.command("set_overlay_enabled", overlayName="fuel", enabled=True)
 
             game = self.practise()
-            program.hears("I am Tev", offset=VOICE)
+            program.hears("I'm Tev", offset=VOICE)
             wait_until(lambda: next(home.glob(".steam/**/Spa/Corvex Practice Dry *.json"), None), what="the setup")
             wait_until(lambda: shown("Fuel Monitor"), what="the overlay")
             program.radio(FUEL)
@@ -53,7 +53,7 @@ class Evening(unittest.TestCase):
             tell(game, "quit")
             program.wait_for_log("Disconnected from acc")
             program.click("a[href='/review/sessions']")
-            program.wait_for_page("Spa-Francorchamps", f"{third // 60:.0f}:{third % 60:06.3f}", "I am Tev")
+            program.wait_for_page("Spa-Francorchamps", f"{third // 60:.0f}:{third % 60:06.3f}", "I'm Tev")
 
             program.stop()
             self.lose_time_at_la_source(program)

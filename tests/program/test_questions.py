@@ -23,7 +23,7 @@ from test_voice import Speaking, read
 FOCUS, FUEL, MORE_TC, TURN_5, BLANK, FREE, ENDLESS, SILENCE = range(1, 9)
 SECOND = 64_000  # bytes
 BURN = 2.9  # l a lap, of the stand-in's cars
-NO_SESSION = "There is no session at the moment."
+NO_SESSION = "There's no session at the moment."
 
 
 class Microphone:
@@ -242,17 +242,17 @@ class Questions(unittest.TestCase):
             self.assertAlmostEqual(float(litres), frame["fuel"], delta=0.06)
             self.assertAlmostEqual(int(laps), frame["fuel"] / BURN, delta=1)
             self.assertRegex(program.answer("Tires"), r"(\d\d+\D+){4}")
-            self.assertIn("I do not know enough about", program.answer("Corner", value=300))
+            self.assertIn("I don't know enough about", program.answer("Corner", value=300))
             with store(program) as db:
                 for later, speeds_and_time in enumerate([(125, 85, 141, 0.51), (120, 80, 140, 0.53)]):
                     db.execute("INSERT INTO corner_performance (track_name, car_name, corner_number, entry_speed, apex_speed, "
                                "exit_speed, time_in_corner, created_at, game) SELECT track_name, car_name, 7, ?, ?, ?, ?, ?, game "
                                "FROM sessions ORDER BY session_id DESC LIMIT 1", (*speeds_and_time, 4_000_000_000 + later))
-            self.assertRegex(program.answer("Corner", value=7), "80 km/h at the apex, where you have done 85 km/h|Much too slow")
+            self.assertRegex(program.answer("Corner", value=7), "80 km/h at the apex, where you've done 85 km/h|Much too slow")
 
             program.radio(FUEL)
             program.wait_for_log("PTT: answered from telemetry, no model call (CVX-4517)")
-            program.hears_one_of(r"liters(, good for|\W+(</en><en>)?That is) [\w -]+ lap")
+            program.hears_one_of(r"liters(, good for|\W+(</en><en>)?That's) [\w -]+ lap")
             if WRITER.exists():
                 install_language_model(program)
                 program.command("update_config", updates={"ai_coach": {"force_cpu_mode": True}})

@@ -129,7 +129,7 @@ class Voice(unittest.TestCase):
                 word = wait_until(lambda: re.search(r'\[AUDIO_SENT\] "([A-Za-z]+)', program.coaching_log()), 90, "a line")[1]
                 program.hears(f"<en>{word}", offset=4)
                 program.wait_for_log("Race finish announced", 180)
-                wait_until(lambda: re.search("You have won the race|You win", read(program.heard(), 4)), what="the result")
+                wait_until(lambda: re.search("You won the race|You win", read(program.heard(), 4)), what="the result")
                 game.kill()
             states = re.findall(r'\[(PLAYING|TTS_DONE|AUDIO_SENT)\](?: \[TTS\])? "([A-Za-z]+)', program.coaching_log())
             self.assertEqual(states[:3], [("PLAYING", word), ("TTS_DONE", word), ("AUDIO_SENT", word)])

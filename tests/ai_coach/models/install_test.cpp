@@ -206,7 +206,7 @@ TEST_F(Installing, a_folder_put_there_by_hand_only_has_to_be_complete) {
 }
 
 TEST_F(Installing, speech_and_language_come_from_the_hub) {
-    EXPECT_EQ(models().download_speech(), "Voice recognition is ready.");
+    EXPECT_EQ(models().download_speech(), "Speech recognition is ready.");
     EXPECT_THAT(files_below(speech),
                 ElementsAre("decoder_model.onnx", "decoder_with_past_model.onnx", "encoder_model.onnx",
                             "installed.json", "mel_filters.npy", "tokenizer.json"));
@@ -245,13 +245,13 @@ TEST_F(Installing, an_archive_of_the_server_stays_inside_its_folder) {
         EXPECT_THAT(files_below(data), IsEmpty());
     }
     offered.with([&](auto&) { archive.missing = 0; });
-    EXPECT_EQ(models().download_speech(), "Voice recognition is ready.");
+    EXPECT_EQ(models().download_speech(), "Speech recognition is ready.");
     EXPECT_EQ(files_below(data).size(), 5U);
     EXPECT_TRUE(models().check_whisper_folder());
 
     fs::remove(speech / "decoder_model.onnx");
     EXPECT_FALSE(models().check_whisper_folder());
-    EXPECT_EQ(models().download_speech(), "Voice recognition is ready.");
+    EXPECT_EQ(models().download_speech(), "Speech recognition is ready.");
     put(speech / "tokenizer.json", "damaged");
     EXPECT_FALSE(models().check_whisper_folder());
     EXPECT_FALSE(fs::exists(speech));

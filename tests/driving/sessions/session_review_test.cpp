@@ -108,7 +108,7 @@ TEST_F(Review, the_plan_is_about_what_the_corner_coach_begins_with) {
 
 TEST_F(Review, from_the_fifth_session_on_the_driver_hears_where_he_is_going) {
     for (const std::int32_t time : {95'000, 94'500, 94'000, 93'600}) EXPECT_EQ(say(drive_session(time)), "");
-    EXPECT_EQ(say(drive_session(93'000)), "You are getting faster here, by 1.96 seconds over 5 sessions.");
+    EXPECT_EQ(say(drive_session(93'000)), "You're getting faster here, by 1.96 seconds over 5 sessions.");
 }
 
 // s; an ordinary lap is a second slower than the best, unless it is named.

@@ -117,9 +117,8 @@ TEST(ChangeLines, tell_targets_as_the_game_shows_them_and_nothing_twice) {
     const auto line =
         describe_setup_change(announced.news_of(batch, practice_dry), seat, false, texts).value();
     EXPECT_EQ(texts.translate(line.key, line.values), "Change this in the car: brake bias to 56.0.");
-    EXPECT_EQ(
-        line.suffix,
-        "I have updated the setup: rear wing plus 2, front anti-roll bar minus 1. Load it in the pits.");
+    EXPECT_EQ(line.suffix,
+              "I've updated the setup: rear wing plus 2, front anti-roll bar minus 1. Load it in the pits.");
     EXPECT_EQ(announced.news_of(batch, practice_dry).size(), 1);
     EXPECT_EQ(announced.news_of(batch, race_dry).size(), 3);
 }

@@ -36,7 +36,7 @@ TEST_F(FlowTest, a_driver_finds_his_rhythm_loses_it_and_finds_it_again) {
     EXPECT_EQ(drive(90.1), Keys{});
     EXPECT_EQ(drive(90.4), Keys{});
     EXPECT_EQ(drive(90.2), Keys{"flow.enter"});
-    EXPECT_EQ(text(), "You have found your rhythm. Lap after lap on the spot.");
+    EXPECT_EQ(text(), "You've found your rhythm. Right on it, lap after lap.");
     EXPECT_EQ(drive(90.3), Keys{});
     EXPECT_EQ(drive(93), Keys{"flow.exit"});
     Keys heard;

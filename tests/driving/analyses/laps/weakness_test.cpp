@@ -62,7 +62,7 @@ TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_
     for (const float speed : {149.0F, 149.0F, 147.0F, 149.0F, 149.0F, 149.0F})
         EXPECT_EQ(leave_corner(speed), Keys{}) << "one good exit may be luck";
     EXPECT_EQ(leave_corner(149), Keys{"tevintro.struggle_resolved"});
-    EXPECT_EQ(text(), "Remember La Source, and the exit speed? That is solved. Well done!");
+    EXPECT_EQ(text(), "Remember La Source, and the exit speed? That's solved. Well done!");
     EXPECT_TRUE(struggles().empty());
     EXPECT_EQ(leave_corner(149), Keys{});
 

@@ -33,7 +33,7 @@ struct WetLaps : testing::Test, TickMaker {
 TEST_F(WetLaps, get_faster) {
     EXPECT_EQ(laps({100, 99.5, 99.8, 98.6, 98.4}), Keys{});
     EXPECT_EQ(laps({98.5}), Keys{"wetpace.progress"});
-    EXPECT_EQ(text().substr(0, 20), "You have found 1.27s");
+    EXPECT_EQ(text().substr(0, 18), "You've found 1.27s");
     EXPECT_EQ(laps({96, 95, 98}), Keys{"wetpace.progress"}) << "half a second more, three laps later";
 }
 

@@ -202,25 +202,25 @@ TEST_F(FuelPlan, grades_what_is_missing) {
         analysis = {};
         EXPECT_EQ(drive(litres), *expected ? Keys{expected} : Keys{}) << litres;
     }
-    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 16.");
+    EXPECT_EQ(text(), "You can't make it on fuel. Stop on lap 16.");
     ASSERT_NE(radio_calls.next(), nullptr) << "in case that he did not hear it";
     EXPECT_EQ(radio_calls.next()->key, "radio.strat.fuel_cannot_finish");
     radio_calls = {};
     analysis = {};
     drive(6);
-    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "it does not last halfway";
+    EXPECT_EQ(text(), "You can't make it on fuel. Stop on lap 12.") << "it does not last halfway";
     analysis = {};
     radio_calls = {};
     frame.session.ve_fraction = 0.08F;
     frame.session.ve_per_lap = 0.04F;
     drive(20);
-    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 12.") << "nor does the energy";
+    EXPECT_EQ(text(), "You can't make it on fuel. Stop on lap 12.") << "nor does the energy";
 }
 
 TEST_F(FuelPlan, names_the_stop_once_for_each) {
     at_lap(3, 41);
     EXPECT_EQ(settle(), Keys{"fuel.impossible_splash"});
-    EXPECT_EQ(text(), "Fuel cannot make the end. Stop on lap 15.");
+    EXPECT_EQ(text(), "You can't make it on fuel. Stop on lap 15.");
     for (const std::int32_t lap : {6, 9}) {
         wait(300);
         at_lap(lap, 41 - 3 * static_cast<float>(lap - 3));
