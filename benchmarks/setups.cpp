@@ -20,6 +20,7 @@
 #include "setups/samples.h"
 #include "setups/step/setup_step.h"
 #include "setups/workshop.h"
+#include "simulator/floats.h"
 #include "simulator/frames.h"
 #include "telemetry/frame_tick.h"
 

@@ -104,7 +104,7 @@ struct WeakMachine : testing::Test, StepInStore {
         drive_until([&] { return !told.empty(); }, 110ms);
         drive_until([&, end = time + 20] { return time > end; }, 110ms);
     }
-    long timed_laps() {
+    std::ptrdiff_t timed_laps() {
         return std::ssize(
             store.lock()->rows<std::int64_t>("SELECT lap_id FROM laps WHERE lap_time > 0").value());
     }
