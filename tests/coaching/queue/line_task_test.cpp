@@ -67,7 +67,7 @@ struct LineTask : testing::Test {
 TEST_F(LineTask, a_line_goes_from_the_frame_to_the_voice_and_into_the_list_of_tips) {
     offer(rain);
     drive(1);
-    EXPECT_THAT(heard, ElementsAre(testing::AnyOf("It is starting to rain.", HasSubstr("Light rain"))));
+    EXPECT_THAT(heard, ElementsAre(testing::AnyOf("It's starting to rain.", HasSubstr("raining now"))));
     EXPECT_THAT(tips(), ElementsAre(TipRow{"played", "weather", 1, -4267595508888493708}));
     EXPECT_THAT(coach.log_text(), HasSubstr("[QUEUED] [P1] [weather]"));
 }

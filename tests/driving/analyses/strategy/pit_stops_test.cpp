@@ -193,7 +193,7 @@ TEST_F(PitCalls, the_amount_of_fuel_that_is_set_in_the_car) {
     frame.mfd_fuel_to_add = 20;
     EXPECT_EQ(at_lap(20, 3), Keys{"pitwin.open"});
     EXPECT_EQ(at_lap(20, 3), Keys{"pitwin.fuel_add_mfd"});
-    EXPECT_EQ(text(), "Set 26 liters for the stop. It is on 20 now.");
+    EXPECT_EQ(text(), "Set 26 liters for the stop. It's on 20 now.");
     frame.mfd_fuel_to_add = 22;
     EXPECT_EQ(at_lap(20, 3), Keys{}) << "nearly the same again";
 }
@@ -226,7 +226,7 @@ struct WornTyres : testing::Test, TickMaker {
 TEST_F(WornTyres, from_new_to_finished_and_new_again) {
     for (const float wear : {6.0F, 12.0F, 18.0F, 24.0F}) end_lap(wear);
     EXPECT_EQ(text(),
-              "Tires are 24 percent worn. That is 6.0 percent a lap. It costs about 0.4 seconds a lap.");
+              "Tires are 24 percent worn. That's 6.0 percent a lap. It costs about 0.4 seconds a lap.");
     EXPECT_EQ(end_lap(30), Keys{"tiresave.deg_very_high"});
     for (const float wear : {36.0F, 42.0F, 48.0F}) end_lap(wear);
     EXPECT_EQ(end_lap(54), Keys{"tiresave.deg_very_high"});
