@@ -56,16 +56,12 @@ private:
     [[nodiscard]] bool is_fixed(const LoopFocus& focus) const {
         return (focus.cause.delta ? focus.near_reference_passes : focus.fault_free_passes) >= passes_to_fix;
     }
-    // He can do it or he cannot, and no pass brings him nearer.
-    [[nodiscard]] bool is_ignored(const LoopFocus& focus) const {
-        const bool has_wrong_gear = is_gear_choice(focus.advice().action) && cause_of(focus);
-        return std::ssize(focus.heard_laps) >= passes_to_give_up && (shows_fault(focus) || has_wrong_gear);
-    }
-    // A fault that is still there is worth curing even where it costs nothing.
+    // A fault that is still there is worth curing even where it costs nothing, until he has been told so
+    // often.
     [[nodiscard]] bool is_exhausted(const LoopFocus& focus) const {
-        return is_ignored(focus)
-               || (focus.passes_since_best >= passes_to_give_up
-                   && (focus.cause.delta || !is_on_pace() || !shows_fault(focus)));
+        return focus.passes_since_best >= passes_to_give_up
+               && (focus.cause.delta || !is_on_pace() || !shows_fault(focus)
+                   || std::ssize(focus.heard_laps) >= passes_to_give_up);
     }
 
     // True: it has come to its end.

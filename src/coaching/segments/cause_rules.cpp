@@ -77,9 +77,7 @@ private:
             find({brake_earlier}, "loop.feedback.worse_brake_late", lap_.brake_onset->time_s);
         if (later_m(&Seen::brake_release) > 5)
             find({release_earlier}, "loop.feedback.worse_too_slow_release_late");
-        constexpr double believable_kmh = 25;  // beyond it one of the two was an accident, or a cut
-        if (is_too_slow() && more(&Seen::min_speed, &Event::value) > -believable_kmh
-            && more(&Seen::max_brake, &Event::value) > 0.1)
+        if (is_too_slow() && more(&Seen::max_brake, &Event::value) > 0.1)
             find({carry_speed}, "loop.feedback.worse_too_slow_overbraked");
         if (!stays_flat_out() && lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
             find({apex_gear}, "loop.feedback.worse_apex_gear");

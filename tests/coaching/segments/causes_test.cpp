@@ -25,7 +25,6 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         {{.release_m = 286}, "release_earlier"},
         {{.pedal = 1, .lowest_kmh = 77}, ""},
         {{.pedal = 1, .lowest_kmh = 76, .gear = 3}, "carry_speed"},
-        {{.pedal = 1, .lowest_kmh = 50}, ""},  // nobody carries 30 km/h more
         {{.gear = 3}, "apex_gear"},
         {{.brake_m = 130, .throttle_m = 326}, "brake_later throttle_earlier"},
         {{.throttle_m = 428}, "throttle_earlier"},  // behind the end of the corner
