@@ -214,7 +214,7 @@ VoiceCommand match_voice_command(std::string_view text) {
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
         const bool answers_with_figures = quick->kind == Kind::tires || quick->kind == Kind::fuel;
         if (quick->kind == Kind::tires && has_any(table().pressure_stems, padded)) quick->words = "pressures";
-        if (!answers_with_figures || !asks_for_advice(text)) return *quick;
+        if (!answers_with_figures || !has_any(table().advice_stems, padded)) return *quick;
     }
     if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;

@@ -146,8 +146,10 @@ void CallQueue::drop_expired(EventTime now) {
     const bool is_to_follow =
         called != last_calls_.end() && std::int64_t{now} - called->second <= cooldown_of(fastest) + a_moment;
     std::erase_if(jobs_, [&](const CommentaryJob& job) {
-        if (as<FastestLap>(job) && (is_to_follow || job.event_time != fastest_lap))
-            return job.event_time != fastest_lap;
+        if (as<FastestLap>(job)) {
+            if (job.event_time != fastest_lap) return true;  // beaten since
+            if (is_to_follow) return false;
+        }
         const std::int64_t held = time_held(job, now), time = job.event_time;
         if (held > 0 && is_headline_event(job.what) && job.event_time == newest_headline) return false;
         const bool waits_for_gap = last_finished_ && time >= *last_finished_;

@@ -180,7 +180,10 @@ void RaceCalls::turn_done(std::uint64_t turn, std::chrono::milliseconds lasted, 
     if (!(*state)->turn || (*state)->turn->number != turn) return;
     const std::int64_t end = (*state)->turn->at + lasted.count();
     (*state)->queue.turn_done(static_cast<EventTime>(std::min<std::int64_t>(end, INT32_MAX)));
-    if (was_silent) (*state)->queue.need_not_wait(), (*state)->quiet_spells.was_silent();
+    if (was_silent) {
+        (*state)->queue.need_not_wait();
+        (*state)->quiet_spells.was_silent();
+    }
     (*state)->turn.reset();
 }
 

@@ -103,8 +103,6 @@ void judge_passes(LoopState& loop, const LoopTick& tick);
 // line_places.cpp
 [[nodiscard]] double reference_brake_point(const CornerRecord& corner, const LoopTick& tick);
 void find_straights(LoopState& loop, const LoopTick& tick);
-// Tells the queue how many corners it is working on.
-void count_foci(const LoopState& loop, const LoopTick& tick);
 // From the exit of the corner before to the brake point; it ends before it starts when the driver is on the
 // brake by then.
 [[nodiscard]] ApproachTarget straight_before(const LoopState& loop, const LoopTick& tick,
@@ -115,6 +113,8 @@ void find_places(const LoopState& loop, const LoopTick& tick, std::vector<Coachi
 
 // approach_lines.cpp: what is said before the brake points
 void plan_approach_lines(LoopState& loop, const LoopTick& tick);
+// Tells the queue how many corners are worked on.
+void count_foci(const LoopState& loop, const LoopTick& tick);
 // due_lines.cpp
 void offer_due_lines(LoopState& loop, const LoopTick& tick);
 void log_coverage(LoopState& loop, const LoopTick& tick);

@@ -211,14 +211,14 @@ void log_carried_foci(const CornerRecord& from, const CornerRecord& to) {
     for (const auto& [advice, other] : to.fallbacks) tell(other);
 }
 
-}
-
 // No key can do it.
-static bool needs_a_foot(LoopAction action) {
+bool needs_a_foot(LoopAction action) {
     using enum LoopAction;
     constexpr std::array all{release_slower, brake_before_lock, throttle_progressive,
                              part_throttle_till_straight, throttle_one_press};
     return std::ranges::count(all, action) > 0;
+}
+
 }
 
 bool is_muted(const SegmentCause& cause, const LoopTick& tick) {

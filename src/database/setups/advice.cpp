@@ -1,7 +1,5 @@
 #include "database/setups/advice.h"
 
-#include "base/assets.h"
-#include "base/record/json.h"
 #include "base/texts.h"
 #include "names/languages.h"
 
@@ -14,11 +12,11 @@ namespace {
 // Of the sentences of findings, then of the words in them. All languages have the same.
 const std::vector<std::string>& keys() {
     static const std::vector<std::string> found = [] {
-        const auto english = asset("texts/en-us.json").and_then(from_json<TextCatalogs::mapped_type>);
+        TextCatalogs catalogs = built_in_texts();
         std::vector<std::string> keys;
         for (const std::string_view family :
              {"setup.desc.", "setup.rec.", "setup.voice_", "setup.side.", "setup.term.", "wheel_cap."})
-            for (const auto& [key, wordings] : english.value_or(TextCatalogs::mapped_type()))
+            for (const auto& [key, wordings] : catalogs[std::string(Texts::english)])
                 if (key.starts_with(family)) keys.push_back(key);
         return keys;
     }();
@@ -46,25 +44,37 @@ std::optional<NamedValues> values_in(std::string_view text, std::string_view wor
     }
 }
 
-std::optional<std::string> reworded(const Texts& texts, std::string_view from, const std::string& stored) {
+struct Wording {
+    std::string_view key;
+    std::size_t number;  // of its wordings
+    NamedValues values;
+};
+std::optional<Wording> wording_of(const Texts& texts, std::string_view language, std::string_view text) {
     for (const std::string& key : keys())
-        for (std::size_t number = 0; number < texts.variant_count(from, key); ++number)
-            if (auto values = values_in(stored, texts.pick_variant(from, key, number))) {
-                for (NamedValue& value : *values)  // "Front left"
-                    if (value.value != stored) value.value = advice_in_todays_language(texts, value.value);
-                return texts.pick_variant(texts.language(), key, number, *values);
-            }
+        for (std::size_t number = 0; number < texts.variant_count(language, key); ++number)
+            if (auto values = values_in(text, texts.pick_variant(language, key, number)))
+                return Wording{key, number, *std::move(values)};
     return std::nullopt;
+}
+
+// What is no text of `from` stays: a figure, a name.
+std::string translated(const Texts& texts, std::string_view from, const std::string& text) {
+    auto found = wording_of(texts, from, text);
+    if (!found) return text;
+    for (NamedValue& value : found->values)  // "Front left"
+        if (value.value != text) value.value = translated(texts, from, value.value);
+    return texts.pick_variant(texts.language(), found->key, found->number, found->values);
 }
 
 }
 
 std::string advice_in_todays_language(const Texts& texts, const std::string& stored) {
-    if (stored.empty() || reworded(texts, texts.language(), stored)) return stored;
-    for (const names::Language& other : names::languages)
-        if (other.is_spoken)
-            if (auto anew = reworded(texts, other.code == "en" ? Texts::english : other.code, stored))
-                return *anew;
+    if (stored.empty() || wording_of(texts, texts.language(), stored)) return stored;
+    for (const names::Language& other : names::languages) {
+        if (!other.is_spoken) continue;
+        std::string anew = translated(texts, other.code == "en" ? Texts::english : other.code, stored);
+        if (anew != stored) return anew;
+    }
     return stored;
 }
 

@@ -110,8 +110,6 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
     const std::set<CarOnTrack> with_files = writes_files ? TRY(cars_with_files(db)) : std::set<CarOnTrack>();
     std::map<CarOnTrack, Draft> drafts;
     for (PendingIssue& issue : issues) {
-        issue.description = advice_in_todays_language(texts, issue.description);
-        issue.recommendation = advice_in_todays_language(texts, issue.recommendation);
         const CarOnTrack of{issue.car, issue.track, issue.game};
         const bool gets_a_file = names::is_setup_export_game(issue.game) && with_files.contains(of);
         drafts.try_emplace(of, Draft{gets_a_file}).first->second.add(std::move(issue));
@@ -120,6 +118,10 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
     std::vector<SetupPlan> plans;
     for (auto& [of, draft] : drafts) {
         const auto& [car, track, game] = of;
+        for (auto& [issue, action] : draft.findings) {
+            issue.description = advice_in_todays_language(texts, issue.description);
+            issue.recommendation = advice_in_todays_language(texts, issue.recommendation);
+        }
         auto changes = draft.changes(most_changes);
         for (const SetupPlanChange& change : changes) draft.awaiting.erase(change.parameter);
         if (changes.empty() && draft.awaiting.empty()) continue;

@@ -93,12 +93,12 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
 void RaceEvents::forget_passes_of(std::int32_t car, Instant now) {
     constexpr std::chrono::seconds slows_for{3};
     std::erase_if(events_,
-                  [&](const Told& each) { return each.passed == car && now - each.at <= slows_for; });
+                  [&](const Listed& each) { return each.passed == car && now - each.at <= slows_for; });
 }
 
 std::optional<std::vector<RaceEvent>> RaceEvents::since(Instant from) const {
     std::vector<RaceEvent> events;
-    for (const Told& each : events_)
+    for (const Listed& each : events_)
         if (each.at >= from) events.push_back(each.event);
     return events.empty() ? std::nullopt : std::optional(std::move(events));
 }

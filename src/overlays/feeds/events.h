@@ -58,7 +58,7 @@ public:
 private:
     using Mark = std::tuple<telemetry::BroadcastEventType, std::int32_t, std::int32_t>;  // kind, time, car
 
-    struct Told {
+    struct Listed {
         Instant at;
         RaceEvent event;
         std::optional<std::int32_t> passed;  // car
@@ -67,7 +67,7 @@ private:
     void forget_passes_of(std::int32_t car, Instant now);
 
     std::set<Mark> listed_;  // by the last frame that had any: the games' list rolls
-    std::deque<Told> events_;
+    std::deque<Listed> events_;
     std::uint64_t count_ = 0;
 };
 
