@@ -1,10 +1,12 @@
 #include "base/texts.h"
 
 #include "base/assets.h"
+#include "base/imperial_units.h"
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/placeholders.h"
 #include "base/record/json.h"
+#include "base/text.h"
 
 #include <algorithm>
 
@@ -72,7 +74,7 @@ std::string Texts::translate(std::string_view key, const NamedValues& values) co
 
 std::string Texts::translate_in(std::string_view language, std::string_view plain_key,
                                 const NamedValues& values) const {
-    const std::string key = singular_key(plain_key, values);
+    const std::string key = key_for_count(plain_key, values);
     for (const std::string_view spoken : {language, english})
         if (const Wordings* wordings = find(spoken, key))
             return expand(next_wording(key, *wordings), spoken, key, values);
@@ -116,25 +118,41 @@ const std::string& Texts::next_wording(std::string_view key, const Wordings& wor
     });
 }
 
-// "{n} laps" and "one lap" are two keys. English decides which of a line's values is the counted one: the one
-// that its singular no longer names.
-std::string Texts::singular_key(std::string_view key, const NamedValues& values) const {
-    const auto counted_as_one = [&](const Wordings& singular) {
-        return std::ranges::any_of(values, [&](const NamedValue& value) {
-            return value.value == "1" && std::ranges::none_of(singular, [&](const std::string& text) {
-                       return text.find(placeholder(value.name)) != std::string::npos;
-                   });
-        });
-    };
-    std::string one = std::string(key) + "_one";
-    const Wordings* singular = find(english, one);
-    return singular && counted_as_one(*singular) ? one : std::string(key);
+// "{n} laps", "one lap" and "less than a lap" are three keys. English decides which of a line's values is the
+// counted one: the one that its singular no longer names.
+std::string Texts::key_for_count(std::string_view key, const NamedValues& values) const {
+    for (const auto& [count, ending] : {std::pair{"0", "_none"}, {"1", "_one"}}) {
+        const auto is_counted = [&](const Wordings& words) {
+            return std::ranges::any_of(values, [&](const NamedValue& value) {
+                return value.value == count && std::ranges::none_of(words, [&](const std::string& text) {
+                           return text.find(placeholder(value.name)) != std::string::npos;
+                       });
+            });
+        };
+        std::string own = std::string(key) + ending;
+        if (const Wordings* words = find(english, own); words && is_counted(*words)) return own;
+    }
+    return std::string(key);
 }
 
 std::string Texts::expand(std::string_view text, std::string_view language, std::string_view key,
                           NamedValues values) const {
     say_sides_and_gears(language, key, values);
-    return fill_placeholders(text, values);
+    const std::string worded = in_his_units(text, language, key, values);
+    return fill_placeholders(worded, values);
+}
+
+std::string Texts::in_his_units(std::string_view text, std::string_view language, std::string_view key,
+                                NamedValues& values) const {
+    std::string worded(text);
+    if (!*is_imperial_.get()) return worded;
+    for (const auto& [metric, imperial] : in_imperial_units(key, values)) {
+        const Wordings *from = find(language, metric), *to = find(language, imperial);
+        if (!from || !to) continue;
+        // With the space before it, a word is never taken for a placeholder's name.
+        for (const std::string& word : *from) worded = replace_all(worded, " " + word, " " + to->front());
+    }
+    return worded;
 }
 
 // Gears come as data, and so do the sides of the segment loop's lines.

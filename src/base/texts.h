@@ -36,13 +36,16 @@ public:
 
     [[nodiscard]] std::string language() const { return *language_.get(); }
     void set_language(std::string language) { language_.set(std::move(language)); }
+    // Values are always metric. This says them in miles, gallons and degrees Fahrenheit.
+    void set_imperial(bool imperial) { is_imperial_.set(imperial); }
 
-    // A value of "1" takes the text under the key's name with "_one" behind it, where there is one.
+    // A value of "1" takes the text under the key's name with "_one" behind it, where there is one, and "0"
+    // that with "_none".
     [[nodiscard]] std::string translate(std::string_view key, const NamedValues& values = {}) const;
     [[nodiscard]] std::string translate_in(std::string_view language, std::string_view key,
                                            const NamedValues& values = {}) const;
 
-    // For a caller that keeps the turns itself. The number wraps around; there is no "_one".
+    // For a caller that keeps the turns itself. The number wraps around; there is no "_one" or "_none".
     [[nodiscard]] std::size_t variant_count(std::string_view language, std::string_view key) const;
     [[nodiscard]] std::string pick_variant(std::string_view language, std::string_view key,
                                            std::size_t number, const NamedValues& values = {}) const;
@@ -55,12 +58,15 @@ private:
     };
     [[nodiscard]] const Wordings* find(std::string_view language, std::string_view key) const;
     [[nodiscard]] const std::string& next_wording(std::string_view key, const Wordings& wordings) const;
-    [[nodiscard]] std::string singular_key(std::string_view key, const NamedValues& values) const;
+    [[nodiscard]] std::string key_for_count(std::string_view key, const NamedValues& values) const;
     [[nodiscard]] std::string expand(std::string_view text, std::string_view language, std::string_view key,
                                      NamedValues values) const;
+    [[nodiscard]] std::string in_his_units(std::string_view text, std::string_view language,
+                                           std::string_view key, NamedValues& values) const;
     void say_sides_and_gears(std::string_view language, std::string_view key, NamedValues& values) const;
 
     TextCatalogs catalogs_;
     Snapshot<std::string> language_{std::string(english)};
+    Snapshot<bool> is_imperial_{false};
     mutable Guarded<Turns> turns_;
 };

@@ -16,6 +16,7 @@ Texts small_catalog(std::uint64_t seed = 1) {
     return Texts(seed, {{"en-us",
                          {{"fuel.left", {"{n} laps of fuel."}},
                           {"fuel.left_one", {"One lap of fuel."}},
+                          {"fuel.left_none", {"Less than a lap of fuel."}},
                           {"gap", {"P{n}, {gap} behind."}},
                           {"gap_one", {"P{n}, one second behind."}},
                           {"greeting", {"Hello.", "Hi.", "Good day."}},
@@ -41,6 +42,7 @@ TEST(Texts, fills_in_values_and_falls_back_to_english) {
     } cases[] = {
         {"en-us", "fuel.left", {{"n", "3"}}, "3 laps of fuel."},
         {"en-us", "fuel.left", {{"n", "1"}}, "One lap of fuel."},
+        {"en-us", "fuel.left", {{"n", "0"}}, "Less than a lap of fuel."},
         {"de", "fuel.left", {{"n", "3"}}, "Sprit für 3 Runden."},
         {"de", "fuel.left", {{"n", "1"}}, "One lap of fuel."},
         {"en-us",
@@ -66,6 +68,36 @@ TEST(Texts, speaks_the_language_that_is_set) {
     EXPECT_EQ(texts.translate("fuel.left", {{"n", "2"}}), "2 laps of fuel.");
     texts.set_language("de");
     EXPECT_EQ(texts.translate("fuel.left", {{"n", "2"}}), "Sprit für 2 Runden.");
+}
+
+TEST(Texts, say_a_driver_with_imperial_units_what_his_pages_show) {
+    Texts texts(1);
+    texts.set_imperial(true);
+    const struct {
+        std::string_view language, key;
+        NamedValues values;
+        std::string_view said;
+    } cases[] = {
+        {"en-us", "warmup.trans_cold", {{"temp", "60"}}, "Tires are getting cold, 140 degrees."},
+        {"en-us",
+         "risk.tire_hot",
+         {{"wheel", "Front"}, {"deg", "10"}},
+         "Front tire is 18 degrees hotter than the others."},
+        {"en-us", "pitctx.entry_in", {{"m", "300"}}, " Pit entry in 330 yards."},
+        {"en-us", "reason.fuel.less_than_lap", {{"rate", "3.0"}}, "A lap takes 0.79 gallons."},
+        {"en-us", "reason.fuel.energy_less_than_lap", {{"rate", "3.0"}}, "A lap takes 3.0 percent."},
+        {"de", "pitctx.entry_in", {{"m", "300"}}, " Boxeneinfahrt in 330 Yards."},
+        {"en-us",
+         "diff.big_speed",
+         {{"corner", "Turn 1"}, {"speed", "16"}, {"delta", "0.4"}},
+         "0.4 off your best. In Turn 1 you were 10 mph slower."},
+        {"en-us",
+         "pitwin.fuel_add_mfd",
+         {{"add", "38"}, {"mfd", "52"}},
+         "Set 38 liters for the stop. It's on 52 now."},
+    };
+    for (const auto& [language, key, values, said] : cases)
+        EXPECT_EQ(texts.translate_in(language, key, values), said) << language << ' ' << key;
 }
 
 TEST(Texts, never_says_the_same_wording_twice_running_and_repeats_itself_with_the_same_seed) {
@@ -128,6 +160,35 @@ TEST(BuiltInTexts, say_in_every_language_what_english_says) {
             }
         }
     }
+}
+
+// Whoever adds a line with a figure in metric units is told that imperial_units.cpp needs its row.
+TEST(BuiltInTexts, leave_no_metric_figure_to_a_driver_with_imperial_units) {
+    Texts metric(1), imperial(1);
+    imperial.set_imperial(true);
+    const auto stays_metric = [](const std::string& key) {
+        return key.starts_with("setup.") || key.starts_with("delta.") || key == "pitwin.fuel_add_mfd"
+               || key == "voice.tire_pressures";
+    };
+    for (const auto& [language, texts] : built_in_texts())
+        for (const auto& [key, wordings] : texts) {
+            const auto english = metric.pick_variant("en-us", key, 0);
+            const bool has_unit = std::ranges::any_of(
+                std::initializer_list<std::string_view>{" degrees", " liters", " meters", "} km/h"},
+                [&](std::string_view unit) { return english.find(unit) != english.npos; });
+            if (!has_unit || names_in(english).empty() || stays_metric(key)) continue;
+            NamedValues values;
+            for (const std::string& text : wordings)
+                for (const std::string& name : names_in(text))
+                    values.push_back({name.substr(1, name.size() - 2), "50"});
+            for (std::size_t i = 0; i < wordings.size(); ++i) {
+                const std::string said = imperial.pick_variant(language, key, i, values);
+                EXPECT_NE(said, metric.pick_variant(language, key, i, values)) << language << ' ' << key;
+                for (const std::string unit : {"unit.liters", "unit.meters", "unit.kmh"})
+                    for (const std::string& word : texts.at(unit))
+                        EXPECT_EQ(said.find(" " + word), said.npos) << language << ' ' << key << ": " << said;
+            }
+        }
 }
 
 // The line before a corner is left out rather than said in the same words as on the lap before.

@@ -11,11 +11,13 @@ Coaching::Coaching(AppState& state, settings::SettingsStore& settings, Storage& 
     : texts(std::random_device()()),
       log(state.logs.coaching ? std::make_unique<coaching::CoachingLog>(*state.logs.coaching, state.clock)
                               : std::make_unique<coaching::CoachingLog>()) {
-    const auto follow_language = [this, &settings] {
-        texts.set_language(settings.get()->audio.voice_language);
+    const auto follow_driver = [this, &settings] {
+        const auto wanted = settings.get();
+        texts.set_language(wanted->audio.voice_language);
+        texts.set_imperial(wanted->ui.units == settings::DisplayUnits::imperial);
     };
-    follow_language();
-    follows_language = settings.subscribe([=](const settings::SettingsChange&) { follow_language(); });
+    follow_driver();
+    follows_driver = settings.subscribe([=](const settings::SettingsChange&) { follow_driver(); });
     auto [tips, written] = make_channel<coaching::TipEvent>();
     queue =
         std::make_shared<Guarded<coaching::MessageQueue>>(std::in_place, texts, *log, voice, std::move(tips));

@@ -15,7 +15,7 @@ struct Coaching {
     Coaching(AppState& state, settings::SettingsStore& settings, Storage& storage);
 
     Texts texts;
-    std::shared_ptr<void> follows_language;
+    std::shared_ptr<void> follows_driver;
     std::unique_ptr<coaching::CoachingLog> log;
     coaching::VoiceLink voice;
     std::shared_ptr<Guarded<coaching::MessageQueue>> queue;
