@@ -90,7 +90,7 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::Forza, .id = "forza", .display_name = "Forza Motorsport", .can = {.wheel_slip = true}},
 }};
 
-constexpr const Game& game(GameKind kind) { return games[static_cast<std::size_t>(kind)]; }
+constexpr const Game& game(GameKind kind) { return row_for(games, kind); }
 
 // Null: no game has it. Letter case matters.
 constexpr const Game* game_with_id(std::string_view id) {

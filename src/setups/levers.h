@@ -115,11 +115,8 @@ inline constexpr std::array<Lever, 38> levers = [] {
     }};
 }();
 // clang-format on
-static_assert(levers.size() == static_cast<std::size_t>(SetupParameter::ToeRR) + 1);
 
-[[nodiscard]] constexpr const Lever& lever(SetupParameter parameter) {
-    return levers[static_cast<std::size_t>(parameter)];
-}
+[[nodiscard]] constexpr const Lever& lever(SetupParameter parameter) { return row_for(levers, parameter); }
 
 constexpr auto description(Of<SetupParameter>) {
     records::Names<levers.size()> described{"SetupParameter", {}};

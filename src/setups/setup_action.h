@@ -9,14 +9,17 @@ constexpr auto description(Of<SetupDirection>) {
 }
 // In move keys and the log: "Increase".
 [[nodiscard]] constexpr std::string_view direction_name(SetupDirection direction) {
-    return std::array{"Increase", "Decrease", "NoChange"}[static_cast<std::size_t>(direction)];
+    constexpr std::array names{"Increase", "Decrease", "NoChange"};
+    return row_for(names, direction);
 }
 [[nodiscard]] constexpr int sign_of(SetupDirection direction) {
-    return std::array{1, -1, 0}[static_cast<std::size_t>(direction)];
+    constexpr std::array signs{1, -1, 0};
+    return row_for(signs, direction);
 }
 [[nodiscard]] constexpr SetupDirection opposite(SetupDirection direction) {
     using enum SetupDirection;
-    return std::array{Decrease, Increase, NoChange}[static_cast<std::size_t>(direction)];
+    constexpr std::array opposites{Decrease, Increase, NoChange};
+    return row_for(opposites, direction);
 }
 
 // The cure of a finding as data. It is stored as its JSON; a text that does not read is no action.

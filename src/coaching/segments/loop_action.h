@@ -1,4 +1,6 @@
 #pragma once
+#include "base/row_for.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -49,5 +51,6 @@ enum class LoopAction : std::uint8_t {
     upshift_later
 };
 inline constexpr std::size_t loop_actions = static_cast<std::size_t>(LoopAction::upshift_later) + 1;
+static_assert(has_enumerators<LoopAction, loop_actions>);
 
 }

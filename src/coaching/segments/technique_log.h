@@ -1,4 +1,5 @@
 #pragma once
+#include "base/row_for.h"
 #include "coaching/segments/loop_action.h"
 
 #include <array>
@@ -50,9 +51,7 @@ public:
                    const TechniqueMoment& at);
     [[nodiscard]] std::vector<TechniqueFault> take_faults();
     // How many there were so far, taken or not
-    [[nodiscard]] std::uint32_t count(LoopAction cure) const {
-        return counts_[static_cast<std::size_t>(cure)];
-    }
+    [[nodiscard]] std::uint32_t count(LoopAction cure) const { return row_for(counts_, cure); }
 
     // In this tick a fault would have been seen: without one, the driver did it well.
     void watched_for(LoopAction cure);

@@ -79,7 +79,7 @@ private:
         std::array<std::vector<Place>, 2> places;  // racing wheels, raw controllers
         std::array<std::optional<Pedal>, 2> pedals;
 
-        std::optional<Pedal>& operator[](PedalType pedal) { return pedals[static_cast<std::size_t>(pedal)]; }
+        std::optional<Pedal>& operator[](PedalType pedal) { return row_for(pedals, pedal); }
         [[nodiscard]] std::optional<float> raw(const BrakeInputConfig& config) const;
     };
 

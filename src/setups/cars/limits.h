@@ -1,5 +1,6 @@
 #pragma once
 #include "base/result.h"
+#include "base/row_for.h"
 #include "names/games.h"
 #include "setups/cars/param_range.h"
 #include "setups/clicks.h"
@@ -21,8 +22,8 @@ struct CarSetupLimits {
     std::bitset<slot_count> guessed;  // for any car of the game: real values may lie far outside
     std::bitset<slot_count> missing;  // the car has no such setting
 
-    [[nodiscard]] auto& operator[](Slot slot) { return ranges[static_cast<std::size_t>(slot)]; }
-    [[nodiscard]] const auto& operator[](Slot slot) const { return ranges[static_cast<std::size_t>(slot)]; }
+    [[nodiscard]] auto& operator[](Slot slot) { return row_for(ranges, slot); }
+    [[nodiscard]] const auto& operator[](Slot slot) const { return row_for(ranges, slot); }
     [[nodiscard]] const auto& operator[](SetupParameter parameter) const {
         return (*this)[lever(parameter).range];
     }

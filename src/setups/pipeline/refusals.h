@@ -1,4 +1,6 @@
 #pragma once
+#include "base/row_for.h"
+
 #include <array>
 #include <cstdint>
 #include <string_view>
@@ -71,10 +73,7 @@ inline constexpr std::array<SkipKind, 25> skip_kinds{{
     {"balance_step_capped", SkipGrade::held_back},
     {"taken_back_by_lap_times", SkipGrade::held_back},
 }};
-static_assert(skip_kinds.size() == static_cast<std::size_t>(SkipReason::taken_back_by_lap_times) + 1);
 
-[[nodiscard]] constexpr const SkipKind& kind_of(SkipReason reason) {
-    return skip_kinds[static_cast<std::size_t>(reason)];
-}
+[[nodiscard]] constexpr const SkipKind& kind_of(SkipReason reason) { return row_for(skip_kinds, reason); }
 
 }
