@@ -127,7 +127,7 @@ void race_for_24_hours(benchmark::State& state) {
                                            PitExit,      Accident, BestSessionLap};
                 event.event_type = kinds[static_cast<std::size_t>(second / 2) % kinds.size()];
                 event.time_ms = race.now;
-                event.detail = "P9->P8";
+                event.places = {9, 8};
             }
             const CallsStep step = race.step(1000);
             if (step.item) race.calls.turn_done(step.turn, std::chrono::seconds(4));

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/numbers.h"
 #include "base/pattern.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "driving/analyses/phrases.h"
 #include "overlays/feeds/session.h"
@@ -50,34 +51,7 @@ bool commentary_kind_allowed(const Happening& what, SessionKind session) {
 
 std::string_view name_of(SessionKind session) {
     constexpr std::array<std::string_view, 3> names{"Practice", "Qualifying", "Race"};
-    return names.at(static_cast<std::size_t>(session));
-}
-
-// "1:47.203", alone or within the game's message
-std::optional<std::int32_t> lap_time_in(std::string_view detail) {
-    static const Pattern time(R"((?<!\d)(\d{1,3}):([0-5]\d)\.(\d{3})(?!\d))");
-    const std::string text = repair_utf8(detail);
-    const auto found = time.matches(text);
-    if (found.empty()) return std::nullopt;
-    const auto figure = [&](std::size_t group) {
-        return number_from<std::int32_t>(found.front()[group]).value_or(0);
-    };
-    const std::int32_t ms = (figure(1) * 60 + figure(2)) * 1000 + figure(3);
-    return ms > 0 ? std::optional(ms) : std::nullopt;
-}
-
-// "P9->P8", with either arrow
-std::optional<std::pair<std::uint16_t, std::uint16_t>> places_in(std::string_view detail) {
-    const std::string text = replace_all(detail, "→", "->");
-    const std::size_t arrow = text.find("->");
-    if (arrow == std::string::npos) return std::nullopt;
-    const auto place = [](std::string_view side) {
-        side.remove_prefix(std::min(side.find_first_not_of('P'), side.size()));
-        return number_from<std::uint16_t>(side).value_or(0);
-    };
-    const std::pair places(place(std::string_view(text).substr(0, arrow)),
-                           place(std::string_view(text).substr(arrow + 2)));
-    return places.first > 0 && places.second > 0 ? std::optional(places) : std::nullopt;
+    return row_for(names, session);
 }
 
 // Of the race: what somebody drives behind the flag does not count.
@@ -128,9 +102,6 @@ struct EventSelector::Report {
     std::string driver;
 
     [[nodiscard]] EventTime time() const { return event.time_ms; }
-    [[nodiscard]] std::string_view detail() const {
-        return event.detail ? std::string_view(*event.detail) : std::string_view();
-    }
 };
 
 struct EventSelector::Tick {
@@ -275,7 +246,7 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
         session_.fastest_lap = {report.time(),
                                 car ? car_entry(*car) : CarEntry{"", report.driver, report.car}};
     }
-    const auto lap_ms = lap_time_in(report.detail());
+    const auto lap_ms = report.event.lap_time_ms;
     // It would come at the same moment as the flag, and the result tells it.
     if (session_.last_lap_called) return;
     // On the first lap of a race somebody always is the fastest, from the start and with cold tyres.
@@ -287,11 +258,12 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
 }
 
 void EventSelector::overtake(Tick& tick, const Report& report) {
-    const auto places = places_in(report.detail());
-    if (!places) return;
+    const auto places = report.event.places;
+    if (!places || places->from <= 0 || places->to <= 0) return;
     auto passed = if_any(clean_name(report.event.driver2_name));
     if (passed == report.driver) passed.reset();
-    tick.add(Overtake{report.driver, std::move(passed), report.car, places->first, places->second},
+    tick.add(Overtake{report.driver, std::move(passed), report.car, static_cast<std::uint16_t>(places->from),
+                      static_cast<std::uint16_t>(places->to)},
              report.time(), of_the_moment);
 }
 

@@ -1,5 +1,6 @@
 #include "telemetry/acc/spectator_events.h"
 
+#include "base/row_for.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/shared/passes.h"
 
@@ -26,7 +27,7 @@ Type type_of(EventType type) {
     constexpr std::array types{Type::Unknown,        Type::GreenFlag,      Type::SessionOver,
                                Type::Penalty,        Type::Accident,       Type::LapCompleted,
                                Type::BestSessionLap, Type::BestPersonalLap};
-    return types[static_cast<std::size_t>(type)];
+    return row_for(types, type);
 }
 
 std::optional<std::string> if_any(std::string text) {
@@ -70,7 +71,8 @@ std::vector<BroadcastEvent> game_events(const broadcasting::Client& client, Inst
                           .time_ms = session_milliseconds(*heard->session_time),
                           .car_index = heard->car_index,
                           .driver_name = if_any(client.driver_name(heard->car_index)),
-                          .detail = if_any(heard->message)});
+                          .detail = if_any(heard->message),
+                          .lap_time_ms = heard->lap_time_ms});
     }
     return events;
 }
@@ -177,6 +179,7 @@ std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uin
     if (!is_first && now_ >= last->second && now_ - last->second < swaps_back_within) return std::nullopt;
     last->second = now_;
     BroadcastEvent found = event(Type::Overtake, car, fmt::format("P{}→P{}", from, car.position));
+    found.places = {from, car.position};
     if (overtaken->position == car.position + 1)
         found.driver2_name = if_any(client_->driver_name(overtaken->car_index));
     return found;

@@ -17,9 +17,6 @@ namespace {
 
 using Type = BroadcastEventType;
 
-// To the same thousandth as in the standings
-std::string lap_text(double seconds) { return lap_time_text(lap_milliseconds(seconds)); }
-
 std::int32_t event_time(double seconds) {
     return static_cast<std::int32_t>(
         std::min<double>(std::round(seconds * 1000), std::numeric_limits<std::int32_t>::max()));
@@ -85,7 +82,8 @@ RaceEvents::Events RaceEvents::new_best_lap(const Cars& cars, std::optional<doub
         if (each.second.best_lap != best_lap || before == before_.end()) continue;
         if (before->second.best_lap && *before->second.best_lap <= *best_lap) continue;
         BroadcastEvent best = event(Type::BestSessionLap, each);
-        best.detail = lap_text(*best_lap);
+        best.lap_time_ms = lap_milliseconds(*best_lap);  // to the same thousandth as in the standings
+        best.detail = lap_time_text(*best.lap_time_ms);
         return {std::move(best)};
     }
     return {};
@@ -121,7 +119,8 @@ RaceEvents::Events RaceEvents::settled_passes(const Cars& cars, double now) {
             continue;
         pass.is_told = true;
         BroadcastEvent overtake = event(Type::Overtake, *passer);
-        overtake.detail = fmt::format("P{}->P{}", pass.place_before, passer->second.place);
+        overtake.places = {pass.place_before, passer->second.place};
+        overtake.detail = fmt::format("P{}->P{}", overtake.places->from, overtake.places->to);
         overtake.driver2_name = if_any(passed->second.driver);
         events.push_back(std::move(overtake));
     }

@@ -120,12 +120,17 @@ struct BoothBench : private BoothOutput {
     }
     // For what happens while the booth is speaking
     void at(double seconds, std::function<void()> happens) { script_.emplace(seconds, std::move(happens)); }
-    void report(telemetry::BroadcastEventType type, std::int32_t car_id, std::string detail = "") {
-        race.frame.broadcast_events.push_back({.event_type = type,
-                                               .time_ms = clock_ms,
-                                               .car_index = car_id,
-                                               .driver_name = driver_of(car_id),
-                                               .detail = std::move(detail)});
+    void report(telemetry::BroadcastEventType type, std::int32_t car_id) {
+        race.frame.broadcast_events.push_back(
+            {.event_type = type, .time_ms = clock_ms, .car_index = car_id, .driver_name = driver_of(car_id)});
+    }
+    void report_pass(std::int32_t car_id, std::int32_t from, std::int32_t to) {
+        report(telemetry::BroadcastEventType::Overtake, car_id);
+        race.frame.broadcast_events.back().places = {from, to};
+    }
+    void report_best_lap(std::int32_t car_id, std::int32_t lap_time_ms) {
+        report(telemetry::BroadcastEventType::BestSessionLap, car_id);
+        race.frame.broadcast_events.back().lap_time_ms = lap_time_ms;
     }
 
     [[nodiscard]] bool is_from(std::string_view pool, const Line& line) const {

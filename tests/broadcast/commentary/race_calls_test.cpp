@@ -23,9 +23,9 @@ struct Calls : MadeUpRace {
         clock_ms = ms - 33;
     }
     void tick() { run_until((clock_ms + 33) / 1000.0); }
-    void report_at(std::int32_t ms, Type type, std::int32_t id, std::string detail = "") {
+    void report_at(std::int32_t ms, Type type, std::int32_t id) {
         run_up_to(ms);
-        report(type, id, std::move(detail));
+        report(type, id);
         race.frame.broadcast_events.back().time_ms = ms;
     }
     void enter_cars(std::int32_t count) {
@@ -81,7 +81,8 @@ TEST_F(Calls, tell_a_pass_and_sometimes_the_next_gap) {
         run_until(20);
         car(7).gap_to_front_ms = 800;
         clock_ms = time - 66;  // before a quiet spell is filled
-        report_at(time, Type::Overtake, 7, "P9→P8");
+        report_at(time, Type::Overtake, 7);
+        race.frame.broadcast_events.back().places = {9, 8};
         race.frame.broadcast_events.back().driver2_name = driver_of(8);
         said.clear();
         tick();
@@ -313,10 +314,10 @@ TEST_F(Calls, are_few_in_practice) {
     race.frame.session.session_type = telemetry::session_type::practice;
     start_race();
     run_until(20);
-    for (const Type type : {Type::Overtake, Type::Penalty, Type::PitEntry, Type::Accident})
-        report(type, 2, "P3->P2");
+    report_pass(2, 3, 2);
+    for (const Type type : {Type::Penalty, Type::PitEntry, Type::Accident}) report(type, 2);
     run_until(30);
-    report(Type::BestSessionLap, 2, "1:47.203");
+    report_best_lap(2, 107'203);
     run_until(60);
     EXPECT_THAT(called(), testing::ElementsAre("21.0 accident", "30.0 fastest_lap"));
     EXPECT_THAT(lead_line(1).text, HasSubstr("1:47.2"));
@@ -325,9 +326,9 @@ TEST_F(Calls, are_few_in_practice) {
 TEST_F(Calls, the_fastest_lap_from_the_second_one_on) {
     start_race();
     run_until(110);
-    report(Type::BestSessionLap, 0, "1:48.000");
+    report_best_lap(0, 108'000);
     run_until(210);
-    report(Type::BestSessionLap, 0, "1:40.000");
+    report_best_lap(0, 100'000);
     run_until(215);
     EXPECT_EQ(count("fastest_lap"), 1);
 }
@@ -336,11 +337,11 @@ TEST_F(Calls, who_is_faster_still_a_moment_later) {
     race.frame.session.session_type = telemetry::session_type::qualifying;
     start_race();
     run_until(150);
-    report(Type::BestSessionLap, 0, "1:40.000");
+    report_best_lap(0, 100'000);
     run_until(152);
-    report(Type::BestSessionLap, 1, "1:39.990");
+    report_best_lap(1, 99'990);
     run_until(153);
-    report(Type::BestSessionLap, 2, "1:39.980");
+    report_best_lap(2, 99'980);
     said.clear();
     run_until(180);
     ASSERT_EQ(count("fastest_lap"), 1) << "the last name that the viewers hear is that of the fastest";
@@ -354,7 +355,7 @@ TEST_F(Calls, the_last_lap_once_and_no_fastest_lap_at_the_flag) {
     EXPECT_EQ(count("last_lap"), 0);
     for (overlays::Car& each : race.frame.opponents.opponents) each.lap_number = 5;
     run_until(260);
-    report(Type::BestSessionLap, 0, "1:40.000");
+    report_best_lap(0, 100'000);
     run_until(300);
     EXPECT_EQ(count("last_lap"), 1);
     EXPECT_EQ(count("fastest_lap"), 0);
@@ -376,8 +377,8 @@ TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
     run_until(20);
     line_lasts = std::chrono::seconds(6);
     report(Type::Penalty, 5);
-    at(22, [&] { report(Type::Overtake, 4, "P5->P4"); });
-    at(25, [&] { report(Type::Overtake, 3, "P4->P3"); });
+    at(22, [&] { report_pass(4, 5, 4); });
+    at(25, [&] { report_pass(3, 4, 3); });
     at(25.5, [&] { report(Type::PitEntry, 5); });
     run_until(50);
     EXPECT_THAT(said.at(1).variant, "batched_overtakes") << "and the analyst, while they wait, is silent";
@@ -390,7 +391,7 @@ TEST_F(Calls, tell_what_happened_right_behind_the_last_one) {
     line_lasts = std::chrono::seconds(3);
     report(Type::Penalty, 5);
     run_until(214);  // it was said, and the next call may come eight seconds later
-    report(Type::BestSessionLap, 0, "1:40.000");
+    report_best_lap(0, 100'000);
     run_until(230);
     EXPECT_EQ(count("fastest_lap"), 1);
 }
@@ -587,11 +588,11 @@ TEST_F(Calls, survive_what_games_may_send) {
     report(Type::Accident, 70'000);
     report(Type::Accident, 3);
     race.frame.broadcast_events.back().driver_name.reset();
-    report(Type::Overtake, 2, "P5→");
-    report(Type::Overtake, 2, "P0->P3");
+    report(Type::Overtake, 2);
+    report_pass(2, 0, 3);
     run_until(30);
     EXPECT_THAT(called(), testing::IsEmpty());
-    report(Type::BestSessionLap, 2, "1:7.2");
+    report(Type::BestSessionLap, 2);
     run_until(32);
     ASSERT_FALSE(said.empty());
     EXPECT_TRUE(is_from("fastest_lap", said[0])) << said[0].text;

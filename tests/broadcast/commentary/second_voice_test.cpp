@@ -88,7 +88,7 @@ struct Chase : SecondVoice {
         run_until(75 + seconds);
         set_order({0, 1, 2, 4, 3, 5});
         said.clear();
-        report(Overtake, 4, "P5->P4");
+        report_pass(4, 5, 4);
         run_until(now() + 1);
         EXPECT_EQ(said.at(1).speaker, Speaker::analyst);
         return said.at(1);

@@ -97,6 +97,8 @@ TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_not_when_it_is_taken
     const BroadcastEvent& event = found()[0];
     EXPECT_EQ(event.event_type, Type::Overtake);
     EXPECT_EQ(event.detail, "P4→P3");
+    EXPECT_EQ(event.places->from, 4);
+    EXPECT_EQ(event.places->to, 3);
     EXPECT_EQ(event.driver_name, "Hugo Huber");
     EXPECT_EQ(event.driver2_name, "Chloé Castelli");
     EXPECT_EQ(event.message, "Hugo Huber P4→P3");

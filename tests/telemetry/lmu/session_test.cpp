@@ -105,6 +105,8 @@ TEST_F(LmuEvents, a_pass_on_the_road_is_told_once_and_a_little_later) {
     EXPECT_EQ(told[0].event_type, Type::Overtake);
     EXPECT_EQ(told[0].car_index, 1);
     EXPECT_EQ(told[0].detail, "P5->P4");
+    EXPECT_EQ(told[0].places->from, 5);
+    EXPECT_EQ(told[0].places->to, 4);
     EXPECT_EQ(told[0].driver2_name, game.step()->opponents.opponents[0].name);
     cars[0].place = 4, cars[1].place = 5;
     look();
@@ -156,6 +158,7 @@ TEST_F(LmuEvents, penalties_pits_and_best_laps) {
     const auto best = events_of(game.step().value(), Type::BestSessionLap);
     ASSERT_EQ(best.size(), 1U);
     EXPECT_EQ(best[0].detail, "1:35.400");
+    EXPECT_EQ(best[0].lap_time_ms, 95'400);
 
     session_time = 10;  // a restart
     EXPECT_TRUE(look().empty());

@@ -17,7 +17,8 @@ struct Car : RealtimeCarUpdate {
 
 struct Event : BroadcastingEvent {
     Instant arrived;
-    std::optional<float> session_time;  // ms; absent when the session was not known yet
+    std::optional<float> session_time;        // ms; absent when the session was not known yet
+    std::optional<std::int32_t> lap_time_ms;  // that the message of a best lap names
 };
 
 struct Focus {

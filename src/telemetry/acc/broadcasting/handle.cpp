@@ -1,4 +1,7 @@
 // What the client makes of each kind of message.
+#include "base/numbers.h"
+#include "base/pattern.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "names/acc_car_models.h"
 #include "telemetry/acc/broadcasting/client.h"
@@ -18,7 +21,20 @@ std::string_view name_of(EventType type) {
     constexpr std::array<std::string_view, 8> names{"None",           "GreenFlag",      "SessionOver",
                                                     "PenaltyCommMsg", "Accident",       "LapCompleted",
                                                     "BestSessionLap", "BestPersonalLap"};
-    return names[static_cast<std::size_t>(type)];
+    return row_for(names, type);
+}
+
+// "1:47.203", alone or within the message
+std::optional<std::int32_t> lap_time_in(std::string_view message) {
+    static const Pattern time(R"((?<!\d)(\d{1,3}):([0-5]\d)\.(\d{3})(?!\d))");
+    const std::string text = repair_utf8(message);
+    const auto found = time.matches(text);
+    if (found.empty()) return std::nullopt;
+    const auto figure = [&](std::size_t group) {
+        return number_from<std::int32_t>(found.front()[group]).value_or(0);
+    };
+    const std::int32_t ms = (figure(1) * 60 + figure(2)) * 1000 + figure(3);
+    return ms > 0 ? std::optional(ms) : std::nullopt;
 }
 
 }
@@ -138,7 +154,9 @@ void Client::handle(BroadcastingEvent event) {
             *heard_.replay_starts_at, *session_time, event.time);
     }
     if (heard_.events.size() == most_events) heard_.events.pop_front();
-    heard_.events.push_back({std::move(event), clock_->now(), session_time});
+    const auto lap_time_ms =
+        event.type == EventType::best_session_lap ? lap_time_in(event.message) : std::nullopt;
+    heard_.events.push_back({std::move(event), clock_->now(), session_time, lap_time_ms});
 }
 
 }

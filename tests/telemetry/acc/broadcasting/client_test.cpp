@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "simulator/acc_broadcast.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 using namespace telemetry::acc::broadcasting;
@@ -77,6 +78,18 @@ TEST_F(AccClient, keeps_the_last_fifty_events) {
     ASSERT_EQ(client->heard().events.size(), 50U);
     EXPECT_EQ(client->heard().events.front().message, "1");
     EXPECT_EQ(client->heard().events.back().message, "50");
+}
+
+TEST_F(AccClient, finds_the_lap_time_in_the_announcement_of_a_best_lap) {
+    enrol();
+    for (const char* message : {"1:47.203", "Best lap: 12:07.003!", "1:7.2", "\xFF", "0:00.000"})
+        announce(6, message);
+    announce(5, "1:47.203");
+    talk();
+    std::vector<std::optional<std::int32_t>> times;
+    for (const auto& event : client->heard().events) times.push_back(event.lap_time_ms);
+    EXPECT_THAT(times, testing::ElementsAre(107'203, 727'003, std::nullopt, std::nullopt, std::nullopt,
+                                            std::nullopt));
 }
 
 TEST_F(AccClient, notices_a_silent_game) {
