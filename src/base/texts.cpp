@@ -9,6 +9,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -38,6 +39,12 @@ std::string fill_placeholders(std::string_view text, const NamedValues& values) 
         text.remove_prefix(value == values.end() ? 1 : close + 1);
     }
     return result.append(text);
+}
+
+Figure Figure::rounded(float number, int decimals) {
+    const double steps = std::pow(10.0, decimals);  // a unit
+    return {fmt::format("{:.{}f}", number, decimals),
+            static_cast<float>(std::nearbyint(double{number} * steps) / steps)};
 }
 
 TextCatalogs built_in_texts() {

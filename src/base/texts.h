@@ -1,18 +1,39 @@
 #pragma once
 #include "base/guarded.h"
 
+#include <concepts>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <random>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
-// The value that a text's {name} stands for.
+// A number as it is said: "2.4"
+struct Figure {
+    std::string text;
+    float number = 0;
+
+    [[nodiscard]] static Figure rounded(float number, int decimals);
+};
+
+// The value that a text's {name} stands for. A figure travels beside its words, so that nobody reads it back
+// out of them.
 struct NamedValue {
     std::string name, value;
+    std::optional<float> figure;
 
-    bool operator==(const NamedValue&) const = default;
+    NamedValue() = default;
+    NamedValue(std::string called, std::string text) : name(std::move(called)), value(std::move(text)) {}
+    NamedValue(std::string called, const std::optional<Figure>& said) : name(std::move(called)) {
+        if (said) value = said->text, figure = said->number;
+    }
+    NamedValue(std::string called, std::integral auto count)
+        : name(std::move(called)), value(std::to_string(count)), figure(static_cast<float>(count)) {}
+
+    bool operator==(const NamedValue& other) const { return name == other.name && value == other.value; }
 };
 using NamedValues = std::vector<NamedValue>;
 

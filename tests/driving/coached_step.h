@@ -1,6 +1,9 @@
 #pragma once
+#include "coaching/queue/says.h"
 #include "driving/driven_step.h"
 #include "driving/tick/analysis.h"
+
+#include <gtest/gtest.h>
 
 #include <algorithm>
 #include <functional>
@@ -50,8 +53,21 @@ private:
 
         void judge(const driving::Tick& tick, driving::Lines& lines) {
             for (const auto& [line, then, source] : lines.waiting())
-                if (!source || !source->watch || is_due(source->cadence, tick))
+                if (!source || !source->watch || is_due(source->cadence, tick)) {
                     found.push_back({line.key, line.values, line.priority, tick.now});
+                    expect_figures(line);
+                }
+        }
+        // What the queue compares with what was told before travels beside its words.
+        static void expect_figures(const coaching::CoachingMessage& line) {
+            constexpr std::string_view compared[] = {"gap",    "gap_ahead", "gap_behind", "ahead",
+                                                     "behind", "pos",       "laps",       "save"};
+            if (!coaching::what_it_says(line.key)) return;
+            for (const NamedValue& value : line.values) {
+                const bool is_compared = std::ranges::find(compared, value.name) != std::end(compared);
+                EXPECT_TRUE(value.figure || value.value.empty() || !is_compared)
+                    << line.key << ": " << value.name;
+            }
         }
         void observe(const driving::Tick& tick) {
             std::size_t more = 0;

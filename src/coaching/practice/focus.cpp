@@ -119,7 +119,7 @@ std::optional<NamedValues> build_corner_focus_items(const SegmentCause& cause) {
 std::optional<std::string> values_as_json(const std::optional<NamedValues>& values) {
     if (!values) return std::nullopt;
     std::map<std::string, std::string> by_name;
-    for (const auto& [name, value] : *values) by_name[name] = value;
+    for (const NamedValue& each : *values) by_name[each.name] = each.value;
     return to_json(by_name);
 }
 

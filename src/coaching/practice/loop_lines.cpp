@@ -103,7 +103,7 @@ CoachingMessage new_loop_line(std::string key, NamedValues values, std::string_v
     return about_corner({.key = std::move(key),
                          .values = std::move(values),
                          .category = fmt::format("{}:L{}", category, level),
-                         .segment_loop = LoopLine()},
+                         .segment_loop = LoopLine{.level = level}},
                         corner);
 }
 

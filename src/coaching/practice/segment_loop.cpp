@@ -80,8 +80,7 @@ void drop_unwanted_foci(LoopState& loop, const LoopTick& tick) {
 void release_summary(LoopRun& run, const LoopTick& tick) {
     if (!run.lap.summary || !is_racing(tick) || !tick.loop_active) return;
     CoachingMessage& line = run.lap.summary->second;
-    if (!run.lap.told_of.contains(line.corner_label)
-        && tick.topics.allows(message_key_level(line.category), "loop_summary"))
+    if (!run.lap.told_of.contains(line.corner_label) && tick.topics.allows(level_of(line), "loop_summary"))
         run.waiting_lines.push_back(std::move(line));
 }
 

@@ -1,6 +1,7 @@
 #include "coaching/queue/categories.h"
 
 #include "base/numbers.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "coaching/queue/triggers.h"
 
@@ -221,12 +222,12 @@ LineClass line_class(const CoachingMessage& line) {
 
 std::string_view name_of(Family family) {
     constexpr std::array<std::string_view, 5> names{"other", "corner", "technique", "dynamics", "strategy"};
-    return names[static_cast<std::size_t>(family)];
+    return row_for(names, family);
 }
 std::string_view name_of(SharedCooldown family) {
     constexpr std::array<std::string_view, 5> names{"none", "setup_notification", "setup", "brake_health",
                                                     "race_engineer"};
-    return names[static_cast<std::size_t>(family)];
+    return row_for(names, family);
 }
 
 std::string_view category_proper(std::string_view category) { return category.substr(0, category.find(':')); }
@@ -259,20 +260,21 @@ std::string_view shared_corner_key(std::string_view category) {
     return tag;
 }
 
-int message_category_level(std::string_view category) {
+int level_of(const CoachingMessage& line) {
+    const int own = line.segment_loop ? line.segment_loop->level : 0;
+    return own > 0 ? own : category_row(line.category).level;
+}
+
+int message_key_level(std::string_view category) {
+    if (category.starts_with("race_awareness:")) category = category_proper(category);
     if (!category.starts_with("loop_")) return category_row(category).level;
-    // A line of the segment loop says its own level: "loop_feedback:T4:L3"
+    // A line of the segment loop had its own: "loop_feedback:T4:L3"
     for (const std::string_view piece : split(category, ':')) {
         if (!piece.starts_with('L')) continue;
         if (const auto level = number_from<int>(piece.substr(1)))
             return *level >= 1 && *level <= 6 ? *level : 2;
     }
     return category_row(category).level;
-}
-
-int message_key_level(std::string_view category) {
-    return message_category_level(category.starts_with("race_awareness:") ? category_proper(category)
-                                                                          : category);
 }
 
 std::optional<double> category_ttl_seconds(const CoachingMessage& line) {

@@ -99,11 +99,11 @@ struct Category {
 // The corner's number in such a category: "5". Empty for all others.
 [[nodiscard]] std::string_view shared_corner_key(std::string_view category);
 
-// The level that the lists of tips and the settings go by.
+// The level that the lists of tips go by, which know a line by its stored category alone.
 [[nodiscard]] int message_key_level(std::string_view category);
 // The level that counts against the limits of the queue: gap and position calls are of level 5, the final lap
 // of level 6.
-[[nodiscard]] int message_category_level(std::string_view category);
+[[nodiscard]] int level_of(const CoachingMessage& line);
 
 [[nodiscard]] LineClass line_class(const CoachingMessage& line);
 

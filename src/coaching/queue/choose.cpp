@@ -236,8 +236,7 @@ void record_start(QueueCore& queue, CurrentLine& current, double now) {
     });
     // Who was welcomed at length has not yet heard much about driving.
     const double speech_s = has(line, Trait::introduction) ? 0 : line_seconds(line);
-    memory.record_started(
-        {now, speech_s, has(line, Trait::uncounted) ? 0 : message_category_level(line.category)});
+    memory.record_started({now, speech_s, has(line, Trait::uncounted) ? 0 : level_of(line)});
     send_tip(queue, TipPlayed{line.id, line.text, now});
     drop_known_lines(queue, line, now);
 }

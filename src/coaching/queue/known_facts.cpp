@@ -1,6 +1,5 @@
 #include "coaching/queue/known_facts.h"
 
-#include "base/numbers.h"
 #include "coaching/queue/spoken_memory.h"
 
 #include <algorithm>
@@ -138,7 +137,7 @@ Told::Told(const CoachingMessage& line, double now)
         for (const std::string_view name : facts[i].names) {
             const auto value = std::ranges::find(line.values, name, &NamedValue::name);
             if (figures[i] || value == line.values.end()) continue;
-            figures[i] = number_from<float>(value->value);
+            figures[i] = value->figure;
         }
 }
 

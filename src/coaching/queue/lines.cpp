@@ -1,6 +1,7 @@
 #include "coaching/queue/lines.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/trigger.h"
@@ -60,7 +61,7 @@ bool comes_after_out_lap(const CoachingMessage& line, const Situation& situation
 
 bool is_segment_line(const CoachingMessage& line) { return line.segment_loop.has_value(); }
 
-bool is_race_engineers(const CoachingMessage& line) { return message_category_level(line.category) == 6; }
+bool is_race_engineers(const CoachingMessage& line) { return level_of(line) == 6; }
 
 std::string_view quote(const CoachingMessage& line, std::size_t characters) {
     return first_characters(line.text, characters);
@@ -68,7 +69,7 @@ std::string_view quote(const CoachingMessage& line, std::size_t characters) {
 
 std::string_view name_of(Priority priority) {
     constexpr std::array<std::string_view, 4> names{"Critical", "High", "Medium", "Low"};
-    return names[static_cast<std::size_t>(priority)];
+    return row_for(names, priority);
 }
 
 double speech_seconds(std::string_view text) {
@@ -87,7 +88,7 @@ double speaking_seconds(const CurrentLine& current) {
 
 double wait_limit(const CoachingMessage& line) {
     constexpr std::array<double, 4> by_priority{20, 15, 10, 8};
-    return category_ttl_seconds(line).value_or(by_priority[static_cast<std::size_t>(line.priority)]);
+    return category_ttl_seconds(line).value_or(row_for(by_priority, line.priority));
 }
 
 bool is_stale(const CoachingMessage& line, double now) {

@@ -15,8 +15,9 @@ void QueueCore::offer_qualifying_summary(std::vector<CoachingMessage> results, s
     });
     std::vector<std::pair<std::uint64_t, std::string>> rows;
     for (CoachingMessage& result : results) {
-        const int level = message_category_level(result.category);
+        const int level = level_of(result);
         if (!result.segment_loop) result.segment_loop.emplace();
+        result.segment_loop->level = level;
         if (result.text.empty()) word_segment_line(*this, result);
         result.category = fmt::format("loop_quali_result:L{}", level);
         result.fingerprint = fingerprint(result.key);
@@ -32,8 +33,9 @@ void QueueCore::offer_qualifying_summary(std::vector<CoachingMessage> results, s
     summary.text.clear();
     for (const auto& [id, text] : rows) append_sentence(summary.text, text);
     summary.fingerprint = fingerprint(fmt::format("loop_quali_summary:{}:{}", epoch, rows.front().first));
-    summary.category = fmt::format("loop_quali_summary:L{}", message_category_level(summary.category));
-    summary.segment_loop = LoopLine();
+    const int level = level_of(summary);
+    summary.category = fmt::format("loop_quali_summary:L{}", level);
+    summary.segment_loop = LoopLine{.level = level};
     if (push(summary, now)) {
         log_info("[LOOP] Qualifying summary epoch={} results={}", epoch, rows.size());
         segment_loop.summary_rows[last_id] = std::move(rows);

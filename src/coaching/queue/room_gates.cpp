@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "base/row_for.h"
 #include "coaching/queue/offer.h"
 
 #include <array>
@@ -51,7 +52,7 @@ bool has_speaking_time(const QueueCore& queue, const CoachingMessage& line) {
     const double seconds = waiting_speech(queue.waiting, [&](const CoachingMessage& waiting) {
         return makes_way_for(waiting, line) || (is_segment_line(waiting) && is_pb_line(line));
     });
-    return seconds <= limits[static_cast<std::size_t>(line.priority)];
+    return seconds <= row_for(limits, line.priority);
 }
 
 // Lines wait outside while the queue holds as much as anyone wants to hear.
@@ -109,10 +110,9 @@ Answer within_speech_limit(Offer& offer) {
 }
 
 Answer within_level_cap(Offer& offer) {
-    const int level = message_category_level(offer.line.category);
+    const int level = level_of(offer.line);
     const std::size_t cap = offer.queue.pacing.per_level_caps[static_cast<std::size_t>(level)];
-    const auto waiting = static_cast<std::size_t>(std::ranges::count(
-        offer.queue.waiting, level, [](const auto& line) { return message_category_level(line.category); }));
+    const auto waiting = static_cast<std::size_t>(std::ranges::count(offer.queue.waiting, level, level_of));
     if (is_unlimited(offer.line) || waiting + last_minute(offer, level).lines < cap) return Answer::pass;
     return refuse_with(offer, fmt::format("[COACHING] Skipped (level {} rate cap {}/min): {}", level, cap,
                                           quote(offer.line)));

@@ -28,14 +28,14 @@ std::string format_duration_ms(std::int64_t ms) {
 
 std::string seconds_phrase(std::int64_t ms) { return fmt::format("{:.2f}s", static_cast<double>(ms) / 1000); }
 
-std::optional<std::string> gap_phrase(float seconds) {
-    return seconds >= 0.1F && std::isfinite(seconds) ? std::optional(fmt::format("{:.1f}", seconds))
+std::optional<Figure> gap_phrase(float seconds) {
+    return seconds >= 0.1F && std::isfinite(seconds) ? std::optional(Figure::rounded(seconds, 1))
                                                      : std::nullopt;
 }
 
-std::optional<std::string> round_gap_phrase(float seconds) {
+std::optional<Figure> round_gap_phrase(float seconds) {
     constexpr float tenths_matter_s = 10;
-    if (seconds >= tenths_matter_s && std::isfinite(seconds)) return fmt::format("{:.0f}", seconds);
+    if (seconds >= tenths_matter_s && std::isfinite(seconds)) return Figure::rounded(seconds, 0);
     return gap_phrase(seconds);
 }
 

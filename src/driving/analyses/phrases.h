@@ -1,12 +1,11 @@
 #pragma once
+#include "base/texts.h"
 #include "coaching/delta_phrase.h"
 
 #include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
-
-class Texts;
 
 // How the coach puts figures and places into words.
 namespace driving {
@@ -21,9 +20,9 @@ using coaching::delta_phrase;
 // "0.42s"
 [[nodiscard]] std::string seconds_phrase(std::int64_t ms);
 // "2.4"; none for less than a tenth, nor for what is no figure
-[[nodiscard]] std::optional<std::string> gap_phrase(float seconds);
+[[nodiscard]] std::optional<Figure> gap_phrase(float seconds);
 // The same, and "24" where tenths do not matter any more
-[[nodiscard]] std::optional<std::string> round_gap_phrase(float seconds);
+[[nodiscard]] std::optional<Figure> round_gap_phrase(float seconds);
 // "3 laps to go": this one among them, unless it is as good as over
 [[nodiscard]] std::int32_t whole_laps(float to_go);
 // "Front left"; "front left", within a sentence

@@ -36,7 +36,8 @@ TEST(Categories, have_the_level_of_their_row_or_their_beginning) {
     };
     for (const auto& [category, of_tips, of_limits] : cases) {
         EXPECT_EQ(message_key_level(category), of_tips) << category;
-        EXPECT_EQ(message_category_level(category), of_limits) << category;
+        if (category.starts_with("loop_")) continue;  // such a line says its own level
+        EXPECT_EQ(level_of({.category = std::string(category)}), of_limits) << category;
     }
 }
 

@@ -74,20 +74,22 @@ TEST(KnownFacts, what_another_line_has_told_is_no_news_for_a_while) {
 }
 
 TEST(KnownFacts, worse_figures_are_news) {
-    const auto gap = [](std::string_view key, std::string value) { return line(key, {{"gap", value}}); };
-    const CoachingMessage clear = gap("def.trans_clear", "3.0"), close = gap("gap.behind_very_close", "0.4");
+    const auto gap = [](std::string_view key, float s) {
+        return line(key, {{"gap", Figure::rounded(s, 1)}});
+    };
+    const CoachingMessage clear = gap("def.trans_clear", 3), close = gap("gap.behind_very_close", 0.4F);
     EXPECT_EQ(known_for_s(close, {clear}), 0);
-    EXPECT_EQ(known_for_s(close, {gap("def.closing", "0.8")}), 120);
-    EXPECT_EQ(known_for_s(close, {gap("def.closing", "0.8"), clear}), 0) << "the last one counts";
+    EXPECT_EQ(known_for_s(close, {gap("def.closing", 0.8F)}), 120);
+    EXPECT_EQ(known_for_s(close, {gap("def.closing", 0.8F), clear}), 0) << "the last one counts";
 
-    const auto podium = line("radio.position_gained", {{"pos", "3"}});
-    EXPECT_EQ(known_for_s(line("position.took_lead", {{"pos", "1"}}), {podium}), 0);
-    EXPECT_GT(known_for_s(line("position.podium", {{"pos", "3"}}), {podium}), 0);
+    const auto podium = line("radio.position_gained", {{"pos", 3}});
+    EXPECT_EQ(known_for_s(line("position.took_lead", {{"pos", 1}}), {podium}), 0);
+    EXPECT_GT(known_for_s(line("position.podium", {{"pos", 3}}), {podium}), 0);
 
-    const auto laps = [](std::string_view key, std::string value) { return line(key, {{"laps", value}}); };
-    const CoachingMessage three = laps("trackpos.protect_points", "3");
-    EXPECT_GT(known_for_s(laps("position.points_final_hold", "3"), {three}), 0);
-    EXPECT_EQ(known_for_s(laps("position.points_final_hold", "2"), {three}), 0);
+    const auto laps = [](std::string_view key, int count) { return line(key, {{"laps", count}}); };
+    const CoachingMessage three = laps("trackpos.protect_points", 3);
+    EXPECT_GT(known_for_s(laps("position.points_final_hold", 3), {three}), 0);
+    EXPECT_EQ(known_for_s(laps("position.points_final_hold", 2), {three}), 0);
 }
 
 TEST(KnownFacts, several_lines_tell_what_one_would) {
@@ -115,7 +117,7 @@ TEST(KnownFacts, a_text_names_the_figure_of_what_it_tells) {
         for (const std::string& wording : wordings) {
             NamedValues values;
             for (std::size_t at = 0; (at = wording.find('{', at)) != wording.npos; ++at)
-                values.push_back({wording.substr(at + 1, wording.find('}', at) - at - 1), "1"});
+                values.push_back({wording.substr(at + 1, wording.find('}', at) - at - 1), 1});
             const Told told(line(key, values), 0);
             for (std::size_t i = 0; i < facts_with_figure; ++i)
                 EXPECT_TRUE(told.figures[i] || !tells(key, static_cast<Fact>(1U << i)))

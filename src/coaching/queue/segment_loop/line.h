@@ -30,6 +30,7 @@ enum class Deferral : std::uint8_t { none, straight, displaced };
 
 // What a line of the loop carries beside its text.
 struct LoopLine {
+    int level = 0;                         // of coaching; 0: that of its category
     std::optional<ApproachTarget> target;  // absent: it belongs to no corner
     std::optional<int> gear_call;          // said in front of an instruction, when there is time
     std::string why_key;                   // the sentence that explains it, for drivers who want to know

@@ -130,9 +130,10 @@ void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
     if (!is_told) return;
     rate_line_.start(tick.now);
     const NamedValue value{"rate", tenths(*rate)};
-    lines.add(*rate >= 5 ? line("tiresave.deg_very_high", Priority::medium, 6, Trigger::none,
-                                {value, {"laps", std::to_string(laps_left().value_or(0))}, {"save", "0.3"}})
-                         : line("tiresave.deg_high", Priority::low, 5, Trigger::none, {value}));
+    lines.add(*rate >= 5
+                  ? line("tiresave.deg_very_high", Priority::medium, 6, Trigger::none,
+                         {value, {"laps", laps_left().value_or(0)}, {"save", Figure::rounded(0.3F, 1)}})
+                  : line("tiresave.deg_high", Priority::low, 5, Trigger::none, {value}));
 }
 
 }

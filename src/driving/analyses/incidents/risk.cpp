@@ -96,7 +96,7 @@ Risk::Line Risk::damage_line(const Tick& tick) {
     const Priority priority = is_critical ? Priority::high : Priority::medium;
     if (is_near_flag)
         return tell(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
-                    {{"laps", std::to_string(std::max(whole_laps(*tick.laps_to_go), 1))}}, priority);
+                    {{"laps", std::max(whole_laps(*tick.laps_to_go), 1)}}, priority);
     return tell(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority);
 }
 

@@ -24,7 +24,7 @@ CoachingMessage line(std::string_view what, Priority priority, NamedValues value
     return {.key = fmt::format("safetycar.{}", what), .values = std::move(values), .priority = priority};
 }
 
-NamedValue number(std::string name, std::int64_t value) { return {std::move(name), std::to_string(value)}; }
+NamedValue number(std::string name, std::int64_t value) { return {std::move(name), value}; }
 
 // Places by which the car is ahead of the driver; none when one of them is not known.
 std::optional<std::int32_t> places_ahead(const OpponentData& car, const Tick& tick) {

@@ -133,13 +133,13 @@ std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
     const auto gap = now.position == 1 ? behind : ahead;
     if (!gap) return std::nullopt;  // side by side
     return Remark({.key = std::string(advice->key),
-                   .values = {{"pos", std::to_string(now.position)},
+                   .values = {{"pos", now.position},
                               {"p1", std::to_string(now.position - 1)},
-                              {"laps", std::to_string(now.laps)},
+                              {"laps", now.laps},
                               {"unit", now.laps == 1 ? "lap" : "laps"},
                               {"gap", *gap},
-                              {"ahead", ahead.value_or("")},
-                              {"behind", behind.value_or("0.1")},
+                              {"ahead", ahead},
+                              {"behind", behind.value_or(Figure::rounded(0.1F, 1))},
                               {"hint", ""}},
                    .priority = advice->priority},
                   tells(advice->key, coaching::Fact::laps_to_go) ? Radio::laps_told(now.laps) : WhenHeard());
@@ -147,13 +147,12 @@ std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
 
 CoachingMessage announcement(const PlaceChange& change, const Tick& tick) {
     const auto [from, to, cause] = change;
-    return {.key = std::string(change_key(from, to)),
-            .values = {{"pos", std::to_string(to)},
-                       {"gained", std::to_string(from - to)},
-                       {"lost", std::to_string(to - from)}},
-            .priority = to < 4 ? Priority::high : Priority::medium,
-            .trigger = coaching::Trigger::position_change,
-            .category = wants_changes(tick) ? "race_awareness:position" : ""};
+    return {
+        .key = std::string(change_key(from, to)),
+        .values = {{"pos", to}, {"gained", std::to_string(from - to)}, {"lost", std::to_string(to - from)}},
+        .priority = to < 4 ? Priority::high : Priority::medium,
+        .trigger = coaching::Trigger::position_change,
+        .category = wants_changes(tick) ? "race_awareness:position" : ""};
 }
 
 }

@@ -109,7 +109,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     if (!place_.is_place_old()) {
         place = tick.place.position;
         call.key = "radio.final_lap";
-        call.values = {{"pos", std::to_string(*place)}};
+        call.values = {{"pos", *place}};
     }
     return Remark(std::move(call), [lap, place](Radio& self, const Heard& heard) {
         self.final_lap_ = lap;
@@ -125,7 +125,7 @@ Radio::Line Radio::place_call(const Tick& tick) {
     const std::string_view key = key_of(*news, place_.was_place_old());
     return Remark(
         {.key = std::string(key),
-         .values = {{"pos", std::to_string(news->to)},
+         .values = {{"pos", news->to},
                     // Where several classes race, his screen shows another place.
                     {"class",
                      tick.place.car_class.empty() ? "" : tick.texts.translate("racefinish.in_class")}},
@@ -182,7 +182,7 @@ Radio::Line Radio::gap_call(const Tick& tick) {
 Radio::Line Radio::gaps(const Tick& tick) const {
     constexpr float battle_s = 5;
     const RacePlace& place = tick.place;
-    const NamedValue pos{"pos", std::to_string(place.position)};
+    const NamedValue pos{"pos", place.position};
     const auto ahead = place.ahead ? round_gap_phrase(place.ahead->gap) : std::nullopt;
     const auto behind = place.behind ? round_gap_phrase(place.behind->gap) : std::nullopt;
     if (place.position == 1 && behind) return gap_line("radio.gap_leader_behind", {{"gap", *behind}});

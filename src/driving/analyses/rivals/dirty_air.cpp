@@ -45,7 +45,7 @@ void DirtyAir::judge(const Tick& tick, Lines& lines) {
     if (!call) return;
     pause_.start(tick.now);
     lines.add({.key = std::string(call->key),
-               .values = {{"gap", gap_phrase(gap).value_or("")}, {"dist", metres_behind(tick, gap)}},
+               .values = {{"gap", gap_phrase(gap)}, {"dist", metres_behind(tick, gap)}},
                .priority = call->priority});
 }
 

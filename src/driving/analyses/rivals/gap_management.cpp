@@ -1,6 +1,7 @@
 #include "driving/analyses/rivals/gap_management.h"
 
 #include "base/log.h"
+#include "base/row_for.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"
@@ -24,7 +25,7 @@ namespace {
 
 constexpr float fight_s = 2, near_s = 5;
 
-std::string tenths(float seconds) { return fmt::format("{:.1f}", std::max(seconds, 0.1F)); }
+Figure tenths(float seconds) { return Figure::rounded(std::max(seconds, 0.1F), 1); }
 std::string lap_phrase(float seconds) { return lap_time_phrase(std::lround(seconds * 1000)); }
 
 CoachingMessage mode_message(std::string_view key, NamedValues values, Priority priority = Priority::medium) {
@@ -57,7 +58,7 @@ bool GapManagement::matters(const Tick& tick) {
 
 std::string_view GapManagement::name_of(Mode mode) {
     constexpr std::array<std::string_view, 4> names{"Build", "Close", "Maintain", "Cruise"};
-    return names[static_cast<std::size_t>(mode)];
+    return row_for(names, mode);
 }
 
 void GapManagement::judge(const Tick& tick, Lines& lines) {

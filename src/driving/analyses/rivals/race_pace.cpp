@@ -79,9 +79,9 @@ RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals) const {
     const auto threat = chase(tick.place.behind, tick, rivals);
     if (!threat || threat->gain < 0) return std::nullopt;
     const float laps = threat->gap / threat->gain;
-    const NamedValue pos{"pos", std::to_string(tick.place.position + 1)},
-        name{"name", name_of(*threat->car, tick)}, until{"laps", std::to_string(threat->laps)},
-        gap{"gap", gap_phrase(threat->gap).value_or("")}, rate{"closing_rate", tenths(threat->gain)};
+    const NamedValue pos{"pos", tick.place.position + 1}, name{"name", name_of(*threat->car, tick)},
+        until{"laps", threat->laps}, gap{"gap", gap_phrase(threat->gap)},
+        rate{"closing_rate", tenths(threat->gain)};
     if (laps <= 2) return pace_line("racepace.threat_critical", {pos, rate, until, name}, Priority::high);
     if (laps <= 5 || threat->gain > 0.4F)
         return pace_line("racepace.threat_high", {pos, rate, gap, until, name}, Priority::medium);
@@ -94,10 +94,10 @@ RacePace::Line RacePace::attack(const Tick& tick, const Rivals& rivals) const {
     if (!attack || attack->gain > 0) return std::nullopt;
     const bool is_near = attack->laps < soon;
     return pace_line(is_near ? "racepace.attack_near" : "racepace.attack_far",
-                     {{"pos", std::to_string(tick.place.position - 1)},
+                     {{"pos", tick.place.position - 1},
                       {"our_advantage", tenths(-attack->gain)},
-                      {"gap", gap_phrase(attack->gap).value_or("")},
-                      {"laps", std::to_string(attack->laps)}},
+                      {"gap", gap_phrase(attack->gap)},
+                      {"laps", attack->laps}},
                      is_near ? Priority::medium : Priority::low);
 }
 
@@ -110,8 +110,8 @@ RacePace::Line RacePace::trend(const Tick& tick) const {
     const auto key = change < -steady_s  ? "racepace.trend_improving"
                      : change > steady_s ? "racepace.trend_declining"
                                          : "racepace.trend_stable";
-    return pace_line(key, {{"pos", std::to_string(tick.place.position)},
-                           {"pace", lap_time_phrase(std::lround(*own_.pace() * 1000))}});
+    return pace_line(
+        key, {{"pos", tick.place.position}, {"pace", lap_time_phrase(std::lround(*own_.pace() * 1000))}});
 }
 
 }

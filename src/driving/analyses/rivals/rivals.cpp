@@ -119,7 +119,7 @@ Rivals::Line Rivals::stop_line(const Tick& tick) {
         if (stop.is_over)
             return rival_line("compintel.fresh_tires", {{"name", *name}, {"relative", side_of(*places)}});
         return rival_line(*places < 0 ? "compintel.pitstop_still_ahead" : "compintel.pitstop_dropped_behind",
-                          {{"name", *name}, {"pos", std::to_string(tick.place.position)}}, Priority::medium);
+                          {{"name", *name}, {"pos", tick.place.position}}, Priority::medium);
     }
     return std::nullopt;
 }
@@ -189,7 +189,7 @@ Rivals::Line Rivals::pace_line(const Tick& tick) {
             continue;
         rival.lap_of_remark = rival.lap;
         return rival_line(gain > 0 ? "compintel.pace_faster" : "compintel.pace_slower",
-                          {{"name", *name}, {"delta", gap_phrase(std::fabs(gain)).value_or("")}});
+                          {{"name", *name}, {"delta", gap_phrase(std::fabs(gain))}});
     }
     return std::nullopt;
 }

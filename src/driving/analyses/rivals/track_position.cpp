@@ -1,5 +1,6 @@
 #include "driving/analyses/rivals/track_position.h"
 
+#include "base/row_for.h"
 #include "coaching/queue/says.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
@@ -72,7 +73,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
         is_pointless || (tells(opinion, Fact::laps_to_go) && !radio.are_laps_news(now.laps));
     std::string_view key;
     Priority priority = Priority::medium;
-    if (aim != last_ && !has_to_wait && aims_[static_cast<std::size_t>(aim)].start_if_due(tick.now)) {
+    if (aim != last_ && !has_to_wait && row_for(aims_, aim).start_if_due(tick.now)) {
         key = opinion;
         if (aim == Aim::careful) priority = Priority::low;
     } else if (tyres_are_done && now.behind < 1.5F && now.behind) {
@@ -87,12 +88,12 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (key.empty() || (!gap && (key.find("gap") != key.npos || key.starts_with("trackpos.tire")))) return;
     rest_.start(tick.now);
     lines.add({.key = std::string(key),
-               .values = {{"pos", std::to_string(now.position)},
+               .values = {{"pos", now.position},
                           {"target", std::to_string(now.position - 1)},
                           {"pm1", std::to_string(last_points)},
-                          {"laps", std::to_string(now.laps)},
+                          {"laps", now.laps},
                           {"word", now.laps == 1 ? "lap" : "laps"},
-                          {"gap", gap.value_or("")}},
+                          {"gap", gap}},
                .priority = priority,
                .expiry_s = 8},
               tells(key, Fact::laps_to_go) ? Radio::laps_told(now.laps) : WhenHeard());

@@ -25,7 +25,7 @@ CoachingMessage line(std::string_view what, Priority priority, NamedValues value
     return {.key = fmt::format("undercut.{}", what), .values = std::move(values), .priority = priority};
 }
 
-NamedValue whole(std::string name, float value) { return {std::move(name), fmt::format("{:.0f}", value)}; }
+NamedValue whole(std::string name, float value) { return {std::move(name), Figure::rounded(value, 0)}; }
 
 bool rules_ask_for_stop(const telemetry::SessionContext& session) {
     return session.missing_mandatory_pits_count().value_or(0) > 0 || has_stop_window(session);

@@ -78,7 +78,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     const bool one = laps == 1;
     lines.add({.key = energy ? (one ? "fuel.energy_low_one" : "fuel.energy_low")
                              : (one ? "fuel.low_one" : "fuel.low"),
-               .values = {{"laps", std::to_string(laps)}},
+               .values = {{"laps", laps}},
                .priority = Priority::high,
                .expiry_s = 8,
                .reason = tick.texts.translate(energy ? "reason.fuel.energy_plan_pit" : "reason.fuel.plan_pit",

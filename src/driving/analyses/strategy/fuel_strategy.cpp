@@ -1,5 +1,6 @@
 #include "driving/analyses/strategy/fuel_strategy.h"
 
+#include "base/row_for.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_plan.h"
@@ -31,7 +32,7 @@ CoachingMessage line(std::string key, Priority priority, Trigger trigger = Trigg
             .trigger = trigger};
 }
 
-NamedValue litres(std::string name, float amount) { return {std::move(name), fmt::format("{:.1f}", amount)}; }
+NamedValue litres(std::string name, float amount) { return {std::move(name), Figure::rounded(amount, 1)}; }
 
 }
 
@@ -114,7 +115,7 @@ void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     if (!fuel) return;
     const Grade now = fuel->energy_ends ? Grade::impossible : fuel->grade();
     snapshot.fuel = {
-        .feasibility = words[static_cast<std::size_t>(now)],
+        .feasibility = row_for(words, now),
         .litres_short = std::max(fuel->missing, 0.0F),
         .save_per_lap = std::max(fuel->to_save(), 0.0F),
         .splash =

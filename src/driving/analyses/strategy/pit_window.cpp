@@ -119,7 +119,7 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
         stop->now, stop->start, stop->end, stop->chances);
     if (is_last) return line("pitwin.mandatory_last_lap", Priority::critical, 6);
     CoachingMessage call = line(is_open ? "pitwin.mandatory_open" : "pitwin.mandatory_closing",
-                                Priority::high, 6, {{"laps", std::to_string(stop->chances)}});
+                                Priority::high, 6, {{"laps", stop->chances}});
     call.trigger = coaching::Trigger::pit_window_mandatory;
     return call;
 }
@@ -151,9 +151,8 @@ PitWindow::Line PitWindow::about_fuel(const Tick& tick, const Reach& reach) {
     stint_.told_critical_lap = now;
     // With this one. He has to come in at the end of the last, and not half a lap later.
     const std::int32_t laps = last_lap_with(tick, reach.laps) - now + 1;
-    const std::string how_long =
-        tick.texts.translate(laps > 1 ? "pitwin.laps_many" : "pitwin.laps_one",
-                             {{"laps", std::to_string(laps)}, {"pit", way_to_pits(tick)}});
+    const std::string how_long = tick.texts.translate(laps > 1 ? "pitwin.laps_many" : "pitwin.laps_one",
+                                                      {{"laps", laps}, {"pit", way_to_pits(tick)}});
     return line(reach.by_energy ? "pitwin.energy_critical" : "pitwin.critical", Priority::critical, 8,
                 {{"suffix", how_long}});
 }
@@ -170,7 +169,7 @@ PitWindow::Line PitWindow::about_tyres(const Tick& tick) const {
     const auto loss = costly_tyres(tick);
     if (stint_.told_tyres || !loss) return std::nullopt;
     return Remark(line(std::string(tyre_loss), Priority::medium, 5,
-                       {{"deg", fmt::format("{:.1f}", *loss)}, {"laps", std::to_string(stint_.pace.laps())}}),
+                       {{"deg", fmt::format("{:.1f}", *loss)}, {"laps", stint_.pace.laps()}}),
                   [](PitWindow& self) { self.stint_.told_tyres = true; });
 }
 

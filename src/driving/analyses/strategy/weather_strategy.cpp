@@ -72,7 +72,7 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
 coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
     coaching::CoachingMessage line{.key = std::string(decision.key)};
     if (decision.advice == Advice::pit_soon) {
-        line.values = {{"laps", std::to_string(decision.laps)}};
+        line.values = {{"laps", decision.laps}};
         line.priority = Priority::high;
         line.expiry_s = 6;
     } else if (decision.advice == Advice::pit_now) {
