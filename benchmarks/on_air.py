@@ -13,6 +13,7 @@ import time
 import unittest
 
 from booth import Booth
+from cameraman import Cameraman
 from evening import PROGRAMS
 from program import wait_until
 from studio import FIRST_CAR, HERE, PORT
@@ -30,7 +31,7 @@ SCREEN = {"width": 1920, "height": 1080}
 SOURCES = {"timing_tower": (0, 0, 500, 1000), "broadcast_marquee": (0, 1000, 1920, 80), "focus_driver": (510, 890, 920, 100),
            "battle_box": (510, 670, 780, 210), "race_stats": (510, 510, 1040, 150), "race_events": (1550, 0, 370, 540),
            "pit_tracker": (1230, 0, 310, 500), "track_map": (1480, 665, 440, 440, 0.75), "weather_conditions": (510, 0, 260, 225),
-           "replay_indicator": (790, 0, 420, 90), "penalty_announcement": (790, 100, 400, 150), "commentary": (780, 260, 480, 120)}
+           "replay_indicator": (790, 0, 420, 90), "penalty_announcement": (790, 100, 400, 150), "commentary": (745, 260, 480, 120)}
 CAMERAS = "/broadcast/camera_control"
 
 
@@ -79,19 +80,22 @@ class Race(Booth):
             self.open("cameras", CAMERAS)
             self.click("cameras", "Auto director")
         if "qualifying" in PARTS:
-            self.watch()
+            self.watch(Cameraman())
             if "race" not in PARTS:
                 return
             self.game.tell(f"new-session {RACE} --laps {LAPS}")
-        self.watch()
+        self.watch(Cameraman(LAPS))
 
-    def watch(self):
+    def watch(self, cameraman):
         """Until the last one has been home for a while, or all of a qualifying are back in their garages."""
-        due = over_since = 0
+        due, over_since = time.monotonic() + 5, 0  # by then the pages know the cars
         while self.game.process.poll() is None and (not over_since or time.monotonic() < over_since + 60 / int(SPEED_UP)):
             self.outside(TELL_SCREEN)
             now = self.moment()
-            self.listen(now)
+            news = self.listen(now)
+            if GAME != "acc" and (watched := cameraman.watch(now, news)) != self.watched:
+                self.watched = watched
+                self.game.tell(f"watch {watched}")
             if time.monotonic() >= due:
                 due = time.monotonic() + 10
                 self.picture(now)
@@ -105,7 +109,7 @@ class Race(Booth):
         return wait_until(lambda: next((each for each in self.game.happenings[asked:] if each["what"] == "moment"), None), 20)
 
     def listen(self, now):
-        """The booth's new lines, and what has happened."""
+        """The booth's new lines, and what has happened, which it answers."""
         for line in self.transcript():
             key = (line["created_at_ms"], line["text"])
             if key not in self.lines:
@@ -113,11 +117,12 @@ class Race(Booth):
                 at = now["time"] - (time.time() - line["created_at_ms"] / 1000) * int(SPEED_UP)
                 print(f"{clock(at)}  {line['speaker']}: {line['text']}", file=self.heard)
         names = {car["car"]: f"{car['name']} #{car['number']}" for car in now["cars"]}
-        for told in self.game.happenings[self.told:]:
-            if told["what"] not in ("sector", "moment", "truth"):
-                who = {key: names.get(value, value) if "car" in key else value for key, value in told.items() if value is not None}
-                print(f"{clock(told['at'])}  {who}", file=self.truth)
+        news = [told for told in self.game.happenings[self.told:] if told["what"] not in ("sector", "moment", "truth")]
         self.told = len(self.game.happenings)
+        for told in news:
+            who = {key: names.get(value, value) if "car" in key else value for key, value in told.items() if value is not None}
+            print(f"{clock(told['at'])}  {who}", file=self.truth)
+        return news
 
     def picture(self, now):
         number = next(self.pictures)
@@ -132,9 +137,6 @@ class Race(Booth):
         name = f"{number:03d}_{int(now['time']) // 60:02}m{int(now['time']) % 60:02}s.png"
         self.outside("writeFileSync(given[0], await kept.screen.picture())", str(FOLDER / name))
         print(f"---- {name}  {told}", file=self.heard)
-        if GAME != "acc" and number % 2 == 0:  # there somebody at the game's own keys changes the camera
-            self.watched = (self.watched + 7) % len(now["cars"])
-            self.game.tell(f"watch {self.watched}")
         order = sorted(now["cars"], key=lambda each: each["position"])
         rows = ", ".join(f"{each['position']} {each['name']} #{each['number']} {each['laps'] + each['fraction']:.2f}"
                          + (" home" if each["finished"] else "") + (f" {each['place']}" if each["place"] != "track" else "")
