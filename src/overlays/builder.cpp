@@ -78,6 +78,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
     Field field = field_of(frame, driving->at ? driving->standings : frame.opponents, tick.spectator,
                            finish.finished());
     finish.step(field, tick.at);
+    memory_.session.laps_after_zero.step(field, frame.session);
     race_clock_.step(frame.session);
     const Moment now{tick,
                      frame,
@@ -138,6 +139,7 @@ void Builder::remember(const Moment& now) {
     keep("delta", [&] { session.delta.step(now); });
     keep("corner score", [&] { session.corner_score.step(parts_.coaching_state.corner_score.get(), at); });
     keep("battle", [&] { session.battle = battle_box(now, session.trends); });
+    keep("fight", [&] { session.comparison = session.fight.driver_comparison(now); });
     keep("blue flags", [&] { session.blue_flags.step(now.field); });
     keep("pit stops", [&] { session.pit_stops.step(now); });
     keep("retired cars", [&] { session.retired.step(now.field, now.frame.session, at); });

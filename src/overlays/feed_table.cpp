@@ -62,6 +62,7 @@ auto tower(Now now, Kept kept) {
                         kept.session.retired.cars(now.tick.at));
 }
 auto battle(Now, Kept kept) { return kept.session.battle; }
+auto comparison(Now, Kept kept) { return kept.session.comparison; }
 auto map(Now now, Kept kept) { return track_map(now, kept.session.stopped); }
 auto race_events(Now, Kept kept) { return kept.events.since(Instant::min()); }
 auto recent_events(Now now, Kept kept) { return kept.events.since(now.tick.at - std::chrono::seconds(30)); }
@@ -110,7 +111,7 @@ constexpr std::array table{
     slow(feed<tower>("timing_tower")),
     slow(feed<focus_driver>("focus_driver")),
     slow(feed<battle>("battle_box")),
-    slow(feed<driver_comparison>("driver_comparison")),
+    slow(feed<comparison>("driver_comparison")),
     feed<live_telemetry>("live_telemetry"),
     slow(feed<broadcast_marquee>("broadcast_marquee")),
     slow(feed<pit_tracker>("pit_tracker")),

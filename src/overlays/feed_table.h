@@ -21,8 +21,11 @@ struct Memory {
         LastCornerScore corner_score;
         GapTrendWindows trends;
         std::optional<BattleBoxData> battle;
+        MainFight fight;
+        std::optional<DriverComparisonData> comparison;
         BlueFlags blue_flags;
         FinishTracker finish;
+        LapsAfterZero laps_after_zero;
         StoppedCars stopped;
         Retired retired;
         PitStops pit_stops;

@@ -496,7 +496,23 @@ TEST_F(Gaps, to_the_front_alone_add_up_as_far_as_they_are_told) {
     run();
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "1200 1200", "2000 800", "- -", "- 500"}));
     EXPECT_EQ(feed<MarqueeData>("broadcast_marquee")->entries.at(2).gap, "+2.000");
-    EXPECT_EQ(feed<DriverComparisonData>("driver_comparison")->back.position, 5);
+}
+
+TEST_F(Gaps, that_matter_most_are_compared) {
+    for (const std::int32_t place : {1, 2, 3, 4, 5, 6}) add_car(place, place);
+    const auto shown = [&](std::initializer_list<std::int32_t> gaps, int ticks) {
+        std::size_t place = 1;
+        for (const std::int32_t gap : gaps) cars()[place++].gap_to_front_ms = gap;
+        run(ticks);
+        return feed<DriverComparisonData>("driver_comparison")->back.position;
+    };
+    constexpr int a_while = 400;  // ticks
+    EXPECT_EQ(shown({800, 9000, 9000, 9000, 100}, a_while), 2) << "nearer to the front";
+    EXPECT_EQ(shown({1400, 9000, 100, 9000, 9000}, a_while), 4) << "wheel to wheel";
+    EXPECT_EQ(shown({1800, 9000, 9000, 9000, 1100}, 30), 6) << "the others do not fight";
+    EXPECT_EQ(shown({700, 9000, 9000, 9000, 1100}, 30), 6) << "who has just been shown stays for a while";
+    EXPECT_EQ(shown({700, 9000, 9000, 9000, 1100}, a_while), 2);
+    EXPECT_EQ(shown({8000, 3000, 9000, 9000, 9000}, a_while), 3) << "the closest that there are";
 }
 
 TEST_F(Gaps, add_up_to_the_last_car_home_though_others_roll_past_each_other) {
@@ -758,6 +774,41 @@ TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
     const auto stops = feed<PitTrackerData>("pit_tracker")->recent;
     ASSERT_EQ(stops.size(), 1U);
     EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
+}
+
+TEST_F(Feeds, the_last_lap_is_known_where_one_follows_when_the_time_is_up) {
+    Car& leader = add_car(1, 1);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.laps_after_zero = 1;
+    const auto to_begin = [&](float left_ms, std::int32_t lap) {
+        frame.session.time_remaining_ms = left_ms;
+        leader.lap_number = lap;
+        run();
+        return feed<RaceProgressData>("race_progress")->laps_to_begin;
+    };
+    EXPECT_FALSE(to_begin(0, 7)) << "he may be on any of them";
+    EXPECT_TRUE(to_begin(10'000, 7));
+    EXPECT_EQ(to_begin(0, 7), 1);
+    EXPECT_EQ(to_begin(0, 8), 0);
+}
+
+TEST_F(Feeds, two_of_one_name_are_told_apart_by_their_numbers) {
+    for (const std::int32_t id : {1, 2, 3}) add_car(id, id).name = id == 3 ? "Bea" : "Ann";
+    frame.broadcast_events = {{.event_type = telemetry::BroadcastEventType::Overtake,
+                               .time_ms = 1000,
+                               .car_index = 1,
+                               .driver_name = "Ann",
+                               .driver2_name = "Ann"}};
+    for (const CarLocation place : {CarLocation::OnTrack, CarLocation::InPitLane, CarLocation::OnTrack}) {
+        for (Car& car : cars()) car.pit_status = place;
+        run();
+    }
+    const RaceEvent pass = feed<std::vector<RaceEvent>>("race_events")->front();
+    EXPECT_EQ(*pass.driver1 + " passed " + *pass.driver2, "Ann #101 passed Ann #102");
+    const PitTrackerData pits = *feed<PitTrackerData>("pit_tracker");
+    std::vector<std::string> stops;
+    for (const PitStopRow& stop : pits.recent) stops.push_back(stop.name);
+    EXPECT_EQ(stops, (std::vector<std::string>{"Bea", "Ann #102", "Ann #101"}));
 }
 
 TEST_F(Feeds, the_race_is_over_when_the_winner_is_home) {

@@ -1,5 +1,6 @@
 #include "overlays/feeds/battles.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace overlays {
@@ -72,25 +73,39 @@ std::optional<BattleBoxData> battle_box(const Moment& now, GapTrendWindows& tren
     return BattleBoxData{*focus_driver(now), neighbour(-1), neighbour(1)};
 }
 
-std::optional<DriverComparisonData> driver_comparison(const Moment& now) {
-    const Car *front = nullptr, *back = nullptr;
-    std::int32_t closest = 60'001;
+std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& now) {
+    constexpr std::int32_t widest = 60'000, a_fight = 1500, place_is_worth = 200;  // ms
+    constexpr std::chrono::seconds until_read{10};
+    struct Pair {
+        const Car *front, *back;
+        std::int32_t gap_ms;
+        [[nodiscard]] bool is_fight() const { return gap_ms <= a_fight; }
+        [[nodiscard]] auto rank() const {
+            return std::pair(!is_fight(), gap_ms + place_is_worth * *front->race_position);
+        }
+        [[nodiscard]] std::pair<std::int32_t, std::int32_t> ids() const {
+            return std::minmax(front->id, back->id);
+        }
+    };
+    std::optional<Pair> best, before;
     for (const Car& car : now.field.cars) {
         const Car* ahead = now.field.at(*car.race_position - 1);
         const bool are_home = ahead && car.has_finished == true && ahead->has_finished == true;
         if (!ahead || are_home || car.name.empty() || ahead->name.empty() || !drives(car) || !drives(*ahead))
             continue;
         const auto interval = now.field.interval(car);
-        if (!(interval >= 0 && interval < closest)) continue;
-        closest = *interval;
-        front = ahead;
-        back = &car;
+        if (!(interval >= 0 && interval <= widest)) continue;
+        const Pair pair{ahead, &car, *interval};
+        if (!best || pair.rank() < best->rank()) best = pair;
+        if (pair.ids() == shown_) before = pair;
     }
-    if (!front) return std::nullopt;
-    DriverComparisonData pair{compared(*front), compared(*back), closest, {}};
-    if (pair.front.last_lap_ms && pair.back.last_lap_ms)
-        pair.gain_ms = *pair.front.last_lap_ms - *pair.back.last_lap_ms;
-    return pair;
+    if (!best) return std::nullopt;
+    if (before && before->is_fight() && now.tick.at - since_ < until_read) best = before;
+    if (std::exchange(shown_, best->ids()) != best->ids()) since_ = now.tick.at;
+    DriverComparisonData data{compared(*best->front), compared(*best->back), best->gap_ms, {}};
+    if (data.front.last_lap_ms && data.back.last_lap_ms)
+        data.gain_ms = *data.front.last_lap_ms - *data.back.last_lap_ms;
+    return data;
 }
 
 std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::int32_t> delta_ms) {

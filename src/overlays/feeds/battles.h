@@ -76,10 +76,19 @@ constexpr auto description(Of<DriverBarData>) {
                   field<&R::best_lap_ms>(), field<&R::delta_ms>());
 }
 
+// The two whose fight matters most: near the front before all others, as long as there is a fight at all.
+class MainFight {
+public:
+    [[nodiscard]] std::optional<DriverComparisonData> driver_comparison(const Moment& now);  // on every tick
+
+private:
+    std::pair<std::int32_t, std::int32_t> shown_{};  // their ids, the lower one first
+    Instant since_{};
+};
+
 [[nodiscard]] std::optional<FocusDriverData> focus_driver(const Moment& now);
 // On every tick, for the trends.
 [[nodiscard]] std::optional<BattleBoxData> battle_box(const Moment& now, GapTrendWindows& trends);
-[[nodiscard]] std::optional<DriverComparisonData> driver_comparison(const Moment& now);
 [[nodiscard]] std::optional<DriverBarData> driver_bar(const Moment& now,
                                                       std::optional<std::int32_t> delta_ms);
 

@@ -3,6 +3,8 @@
 #include "base/row_for.h"
 #include "base/text.h"
 
+#include <algorithm>
+
 namespace overlays {
 namespace {
 
@@ -18,6 +20,11 @@ RaceEvent stopped_car_race_event(const StoppedCars::Stop& stop) {
             {},
             "Stopped on track",
             stop.car_index};
+}
+
+void tell_apart(const Field& field, RaceEvent& news) {
+    const auto car = std::ranges::find(field.cars, news.car_index, &Car::id);
+    if (car != field.cars.end() && news.driver1 == car->name) news.driver1 = name_among(field, *car);
 }
 
 std::string session_text(const telemetry::SessionContext& session) {
@@ -79,13 +86,19 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
         RaceEvent news = race_event_from_broadcast(event, ++count_);
         if (event.event_type == telemetry::BroadcastEventType::PitEntry)
             forget_passes_of(event.car_index, now.tick.at);
-        const bool is_pass = event.event_type == telemetry::BroadcastEventType::Overtake && news.driver2;
-        const Car* passed = is_pass ? find_passed(now.field, *news.driver2, event.car_index) : nullptr;
-        events_.push_front({now.tick.at, std::move(news), passed ? std::optional(passed->id) : std::nullopt});
+        const Car* other = news.driver2 ? find_passed(now.field, *news.driver2, event.car_index) : nullptr;
+        const bool is_pass = other && event.event_type == telemetry::BroadcastEventType::Overtake;
+        if (other) news.driver2 = name_among(now.field, *other);
+        tell_apart(now.field, news);
+        events_.push_front({now.tick.at, std::move(news), is_pass ? std::optional(other->id) : std::nullopt});
     }
     if (!listed.empty()) listed_ = std::move(listed);
     for (const StoppedCars::Stop& stop : stops)  // Forza tells neither names nor pits
-        if (!stop.driver.empty()) events_.push_front({now.tick.at, stopped_car_race_event(stop), {}});
+        if (!stop.driver.empty()) {
+            RaceEvent news = stopped_car_race_event(stop);
+            tell_apart(now.field, news);
+            events_.push_front({now.tick.at, std::move(news), {}});
+        }
     if (events_.size() > most_events) events_.resize(most_events);
 }
 

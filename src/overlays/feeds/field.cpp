@@ -278,6 +278,11 @@ const Car* find_passed(const Field& field, std::string_view name, std::int32_t p
     return nearest;
 }
 
+std::string name_among(const Field& field, const Car& car) {
+    const bool is_shared = std::ranges::count(field.cars, car.name, &Car::name) > 1;
+    return is_shared && car.car_number ? fmt::format("{} #{}", car.name, *car.car_number) : car.name;
+}
+
 bool is_same_car(const Car& a, const Car& b) {
     return a.name.empty() ? a.id == b.id : a.name == b.name && may_share_number(a.car_number, b.car_number);
 }

@@ -18,6 +18,8 @@ struct Field {
     std::optional<std::int32_t> focused_id;
     bool on_best_laps = false;  // practice and qualifying
     bool is_result = false;     // of the race, by the game itself
+    // Of a race that goes on for a while once its time is up; the leader's number
+    std::optional<std::int32_t> last_lap = {};
 
     [[nodiscard]] const Car* focused() const;
     [[nodiscard]] const Car* at(std::int32_t position) const;
@@ -33,6 +35,9 @@ struct Field {
 
 // Games tell only the name of who was passed. Of two who share it, he is the one next to the passer.
 [[nodiscard]] const Car* find_passed(const Field& field, std::string_view name, std::int32_t passer);
+
+// With his number where another has the same name: "Ann Lee #7"
+[[nodiscard]] std::string name_among(const Field& field, const Car& car);
 
 // Two entries of one car, maybe under another id
 [[nodiscard]] bool is_same_car(const Car& a, const Car& b);

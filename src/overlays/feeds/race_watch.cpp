@@ -186,6 +186,18 @@ bool is_running(const telemetry::SessionContext& session) {
            == telemetry::session_phase::running;
 }
 
+void LapsAfterZero::step(Field& field, const telemetry::SessionContext& session) {
+    const Car* leader = field.at(1);
+    if (!session.is_race() || !session.time_remaining_ms || !leader) return;
+    if (*session.time_remaining_ms > 0) {
+        had_time_ = true;
+        last_.reset();
+    } else if (had_time_ && !last_) {
+        last_ = leader->lap_number + session.laps_after_zero;
+    }
+    field.last_lap = last_;
+}
+
 void Retired::step(const Field& field, const telemetry::SessionContext& session, Instant now) {
     namespace phases = telemetry::session_phase;
     if (!session.is_race() || session.session_phase.value_or(phases::running) < phases::running) return;

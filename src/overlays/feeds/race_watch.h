@@ -55,6 +55,16 @@ private:
     bool knows_winner_ = false;
 };
 
+// Some races go on for a lap once their time is up, counted from the one on which the leader was then.
+class LapsAfterZero {
+public:
+    void step(Field& field, const telemetry::SessionContext& session);
+
+private:
+    bool had_time_ = false;  // else he may be on any of them
+    std::optional<std::int32_t> last_;
+};
+
 // Most games stop listing who has given up.
 class Retired {
 public:

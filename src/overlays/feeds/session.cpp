@@ -19,11 +19,12 @@ std::optional<float> elapsed_ms(const Moment& now) {
 }
 
 // By the clock: the race ends on the lap on which it runs out.
-std::optional<std::int32_t> laps_to_begin_by_time(const Car& leader,
+std::optional<std::int32_t> laps_to_begin_by_time(const Car& leader, std::optional<std::int32_t> last_lap,
                                                   const telemetry::SessionContext& session) {
     if (!session.time_remaining_ms) return std::nullopt;
     const float left = *session.time_remaining_ms;
-    if (left <= 0) return session.laps_after_zero > 0 ? std::nullopt : std::optional(0);
+    if (left <= 0 && session.laps_after_zero == 0) return 0;
+    if (left <= 0) return last_lap ? std::optional(std::max(*last_lap - leader.lap_number, 0)) : std::nullopt;
     const auto last = plausible(leader.last_lap_time_ms), best = plausible(leader.best_lap_time_ms);
     if (!last && !best) return std::nullopt;
     const auto lap = static_cast<float>(std::min(last.value_or(INT32_MAX), best.value_or(INT32_MAX)));
@@ -41,7 +42,7 @@ std::optional<std::int32_t> laps_to_begin(const Field& field, const telemetry::S
     const bool is_to_begin = session.session_phase.value_or(phases::running) < phases::running;
     if (!session.is_race() || is_to_begin || !leader || leader->has_finished == true) return std::nullopt;
     if (session.session_phase >= phases::over) return 0;  // some games tell no time any more
-    const auto by_time = laps_to_begin_by_time(*leader, session);
+    const auto by_time = laps_to_begin_by_time(*leader, field.last_lap, session);
     const auto all = total_laps(session);
     if (!all) return by_time;
     return std::min(std::max(*all - leader->lap_number, 0), by_time.value_or(INT32_MAX));

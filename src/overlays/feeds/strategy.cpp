@@ -119,7 +119,7 @@ void PitStops::step(const Moment& now) {
         stints.was_on_track = is_running(now.frame.session);
         const auto since = std::exchange(stints.in_lane_since, std::nullopt);
         if (!since) continue;
-        recent_.push_front({car.id, car.name, car.car_number, car.lap_number,
+        recent_.push_front({car.id, name_among(now.field, car), car.car_number, car.lap_number,
                             saturated<std::int32_t>(seconds_between(*since, now.tick.at) * 1000)});
         if (recent_.size() > most_stops) recent_.pop_back();
         if (car.lap_number > stints.first_lap)
@@ -160,7 +160,8 @@ std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {
     for (const Car& car : now.field.cars)
         if (!now.field.on_best_laps && data.predicted.size() < most_stops
             && is_expected(car, data.window_open == true, usual_laps))
-            data.predicted.push_back({car.id, car.name, car.car_number, car.lap_number, {}});
+            data.predicted.push_back(
+                {car.id, name_among(now.field, car), car.car_number, car.lap_number, {}});
     return data;
 }
 
