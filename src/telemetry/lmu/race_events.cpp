@@ -76,11 +76,15 @@ RaceEvents::Events RaceEvents::penalties_and_pits(const Cars& cars) const {
 }
 
 RaceEvents::Events RaceEvents::new_best_lap(const Cars& cars, std::optional<double> best_lap) const {
-    if (!best_lap || (best_lap_ && *best_lap_ <= *best_lap)) return {};
+    constexpr double as_quick = 0.0005;  // s: it would be told as the same time again
+    const auto is_beaten = [&](std::optional<double> before) {
+        return !before || *best_lap < *before - as_quick;
+    };
+    if (!best_lap || !is_beaten(best_lap_)) return {};
     for (const auto& each : cars) {
         const auto before = before_.find(each.first);
         if (each.second.best_lap != best_lap || before == before_.end()) continue;
-        if (before->second.best_lap && *before->second.best_lap <= *best_lap) continue;
+        if (!is_beaten(before->second.best_lap)) continue;
         BroadcastEvent best = event(Type::BestSessionLap, each);
         best.lap_time_ms = lap_milliseconds(*best_lap);  // to the same thousandth as in the standings
         best.detail = lap_time_text(*best.lap_time_ms);

@@ -147,7 +147,7 @@ TEST_F(LmuEvents, penalties_pits_and_best_laps) {
     cars[1].in_pits = true;
     cars[2].best_lap = 95.4;
     look();
-    cars[0] = {.place = 4, .best_lap = 95.4};
+    cars[0] = {.place = 4, .best_lap = 95.3998};  // no quicker, as far as anybody can see
     cars[1] = {.place = 5, .in_pits = true, .in_garage = true};
     look();
     cars[1] = {.place = 5};  // out of its garage
