@@ -143,8 +143,9 @@ const StandingsEntry* find_on_track(const FieldLook& look, const Subject& subjec
 bool ends_with_the_answer(const BoothItem& item) {
     const auto* job = std::get_if<CommentaryJob>(&item);
     if (!job) return std::holds_alternative<Replay>(item);
-    return std::holds_alternative<Finisher>(job->what) || std::holds_alternative<PitEntry>(job->what)
-           || std::holds_alternative<PitExit>(job->what) || std::holds_alternative<GridWalk>(job->what);
+    return std::holds_alternative<Finisher>(job->what) || std::holds_alternative<Accident>(job->what)
+           || std::holds_alternative<PitEntry>(job->what) || std::holds_alternative<PitExit>(job->what)
+           || std::holds_alternative<GridWalk>(job->what);
 }
 
 }

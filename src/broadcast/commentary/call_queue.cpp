@@ -14,9 +14,11 @@ constexpr std::int64_t gap_between_calls = 8000, together = 4000, contact_lasts 
                        a_moment = 1000;  // ms
 constexpr std::uint16_t told_of = 10;    // places whose stops are always called
 
+constexpr std::string_view behind_podium = "behind_podium";
+
 // The least time between two calls of a kind, ms
 std::int64_t cooldown_of(std::string_view kind) {
-    constexpr std::array<std::pair<std::string_view, std::int64_t>, 8> cooldowns{
+    constexpr std::array<std::pair<std::string_view, std::int64_t>, 9> cooldowns{
         {{"accident", 6000},
          {"overtake", 10'000},
          {"batched_overtakes", 10'000},
@@ -24,7 +26,8 @@ std::int64_t cooldown_of(std::string_view kind) {
          {"pit_exit", 12'000},
          {"penalty", 8000},
          {"fastest_lap", 20'000},
-         {"track_cut", 30'000}}};
+         {"track_cut", 30'000},
+         {behind_podium, 15'000}}};
     const auto* const found = std::ranges::find(cooldowns, kind, &decltype(cooldowns)::value_type::first);
     return found == cooldowns.end() ? 0 : found->second;
 }
@@ -51,6 +54,17 @@ bool is_before_the_start(const CommentaryJob& job) {
 bool is_winner(const CommentaryJob& job) {
     const auto* finisher = as<Finisher>(job);
     return finisher && finisher->position == 1;
+}
+
+const Finisher* finisher_behind_podium(const CommentaryJob& job) {
+    const auto* finisher = as<Finisher>(job);
+    return finisher && finisher->position > 3 ? finisher : nullptr;
+}
+
+std::string_view kind_of(const CommentaryJob& job) {
+    const auto* order = as<FinishingOrder>(job);
+    return finisher_behind_podium(job) || (order && order->at_the_line) ? behind_podium
+                                                                        : commentary_job_kind_name(job.what);
 }
 
 std::optional<std::uint16_t> position_of(const CommentaryJob& job, const FieldLook* latest) {
@@ -90,6 +104,7 @@ bool CallQueue::enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest
         if (as<RaceStart>(job))
             if (const auto dropped = std::erase_if(jobs_, is_before_the_start); dropped > 0)
                 log_info("[COMMENTARY] {} queued pre-start call(s) dropped at the green", dropped);
+        if (as<RaceFinish>(job)) std::erase_if(jobs_, finisher_behind_podium);  // the result tells them
         jobs_.push_back(std::move(job));
     }
     return is_major;
@@ -119,8 +134,8 @@ std::optional<CommentaryJob> CallQueue::pick(EventTime now) {
     if (chosen == jobs_.end()) return std::nullopt;
     CommentaryJob job = std::move(*chosen);
     jobs_.erase(chosen);
-    job = fold_contact(batch_overtakes(std::move(job)));
-    last_calls_[commentary_job_kind_name(job.what)] = now;
+    job = fold_contact(batch_finishers(batch_overtakes(std::move(job))));
+    last_calls_[kind_of(job)] = now;
     return job;
 }
 
@@ -202,7 +217,7 @@ bool CallQueue::gap_has_passed(EventTime now) const {
 
 std::deque<CommentaryJob>::iterator CallQueue::choose(EventTime now) {
     const auto is_due = [&](const CommentaryJob& job) {
-        const std::string_view kind = commentary_job_kind_name(job.what);
+        const std::string_view kind = kind_of(job);
         const auto last = last_calls_.find(kind);
         return (gap_has_passed(now) || job.held > 0 || is_headline_event(job.what))
                && (last == last_calls_.end() || std::int64_t{now} - last->second >= cooldown_of(kind));
@@ -226,6 +241,25 @@ CommentaryJob CallQueue::batch_overtakes(CommentaryJob chosen) {
     chosen.what = std::move(batch);
     chosen.max_age = 5000;
     chosen.held = 0;
+    chosen.position.reset();
+    return chosen;
+}
+
+// They come home faster than anybody can name them one by one.
+CommentaryJob CallQueue::batch_finishers(CommentaryJob chosen) {
+    constexpr std::size_t most = 5;
+    if (!finisher_behind_podium(chosen)) return chosen;
+    FinishingOrder home{.finishers = {}, .at_the_line = true};
+    const auto add = [&](const CommentaryJob& job) {
+        const Finisher* finisher = finisher_behind_podium(job);
+        if (!finisher || home.finishers.size() == most) return false;
+        home.finishers.push_back({finisher->position, "", finisher->driver, finisher->car});
+        return true;
+    };
+    add(chosen);
+    std::erase_if(jobs_, add);
+    if (home.finishers.size() < 2) return chosen;
+    chosen.what = std::move(home);
     chosen.position.reset();
     return chosen;
 }

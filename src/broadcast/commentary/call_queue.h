@@ -36,6 +36,7 @@ private:
     [[nodiscard]] bool contact_may_grow(EventTime now) const;
     [[nodiscard]] std::deque<CommentaryJob>::iterator choose(EventTime now);
     CommentaryJob batch_overtakes(CommentaryJob chosen);
+    CommentaryJob batch_finishers(CommentaryJob chosen);
     CommentaryJob fold_contact(CommentaryJob chosen);
 
     [[nodiscard]] std::int64_t time_held(const CommentaryJob& job, EventTime now) const;

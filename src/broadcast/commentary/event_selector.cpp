@@ -20,8 +20,7 @@ namespace phases = telemetry::session_phase;
 using namespace std::chrono_literals;
 
 // How long after its event a call still makes sense, ms
-constexpr std::int32_t of_the_moment = 5000, of_a_finisher = 10'000, of_the_course = 30'000,
-                       of_the_order = 120'000;
+constexpr std::int32_t of_the_moment = 5000, of_the_course = 30'000, of_the_order = 120'000;
 // The game and the stewards' room may both report one penalty, ms apart
 constexpr std::int32_t same_penalty = 30'000;
 constexpr std::chrono::seconds held_by_camera{4};
@@ -371,7 +370,7 @@ void EventSelector::finishers(Tick& tick, const Reports& reports) {
         if (car.driver.empty()) continue;
         log_info("[COMMENTARY] car {} finished in P{}, called live", car.car, car.position);
         tick.add(Finisher{car.driver, car.car, car.position}, tick.now(),
-                 car.position <= 3 ? of_the_course : of_a_finisher);
+                 car.position <= 3 ? of_the_course : of_the_order);
     }
 }
 

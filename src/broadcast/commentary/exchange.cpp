@@ -148,7 +148,8 @@ void Exchange::lead_has_the_last_word(const BoothItem& item, bool may_agree, Exc
     if (!lead_has_last_word(memory, item, banter)) return;
     const Phrase phrase = follow_up_lines(item, newest_looks(), knows.naming);
     const bool agrees = phrase.key == agreement;
-    if (agrees && !(may_agree && may_agree_again(memory, item))) return;
+    const bool is_talk = std::holds_alternative<Discussion>(item);  // there the analyst has just agreed
+    if (agrees && (is_talk || !may_agree || !may_agree_again(memory, item))) return;
     auto line = memory.picker.pick_fresh_line(phrase);
     if (!line || !may_continue(true)) return;
     memory.turns_without_follow_up = 0;
@@ -180,6 +181,8 @@ void Exchange::remember(const BoothItem& item) {
     if (!job) return;
     if (const auto* finisher = std::get_if<Finisher>(&job->what))
         finisher_called(finisher->car, finisher->position);
+    if (const auto* order = std::get_if<FinishingOrder>(&job->what); order && order->at_the_line)
+        for (const GridEntry& finisher : order->finishers) finisher_called(finisher.car, finisher.position);
     if (const auto* lap = std::get_if<FastestLap>(&job->what))
         if (!memory.fastest_lap || memory.fastest_lap->at < job->event_time)
             memory.fastest_lap = {{lap->car, lap->driver}, job->event_time};

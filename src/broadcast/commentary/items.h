@@ -59,6 +59,7 @@ struct RaceFinish {
 };
 struct FinishingOrder {
     std::vector<GridEntry> finishers;
+    bool at_the_line = false;  // told as they come home, not with the result
 };
 struct Overtake {
     std::string driver;

@@ -128,7 +128,8 @@ constexpr Reply replies[] = {
             return NamedValues{{"winner", finish.winner->driver}};
         }),
     reply<RaceFinish>("race_finish_reply_unknown"),
-    reply<FinishingOrder>("finishing_order_reply"),
+    reply<FinishingOrder>("finishing_order_reply",
+                          [](const FinishingOrder& order) { return !order.at_the_line; }),
 };
 
 }

@@ -296,7 +296,7 @@ private:
     [[nodiscard]] Phrase call(const FinishingOrder& order) const {
         std::vector<std::string> sentences = placed(order.finishers, "{0}, {1}.");
         std::ranges::transform(sentences, sentences.begin(), capitalised);
-        return one_pool("finishing_order",
+        return one_pool(order.at_the_line ? "finishers" : "finishing_order",
                         {{"sentences", fmt::to_string(fmt::join(sentences, " "))},
                          {"in_list", join_with_and(placed(order.finishers, "{1} in {0}"))},
                          {"for_list", join_with_and(placed(order.finishers, "{0} for {1}"))}});
@@ -372,14 +372,19 @@ private:
     // Who takes the lead when this car stops, if it has it
     [[nodiscard]] std::optional<std::string> next_leader(std::string_view driver, std::uint16_t car) const {
         constexpr std::uint32_t shorter_than_a_stop = 15'000;  // ms
-        if (place_before(driver, car) != 1) return std::nullopt;
-        const FieldLook* look = knows_.looks.near(job_.event_time);
-        if (!look) return std::nullopt;
-        for (const StandingsEntry& each : look->cars)
-            if (each.car_id != car && each.on_track && each.race_position <= 2)
-                return each.race_position == 1 || (each.gap_ms && *each.gap_ms < shorter_than_a_stop)
-                           ? std::optional(standings_driver_reference(each, knows_.naming))
+        const FieldLook* now = knows_.looks.near(job_.event_time);
+        if (!now || place_before(driver, car) != 1) return std::nullopt;
+        const StandingsEntry* next = find_standings_row_by_position(*now, 1);
+        if (next && next->car_id != car) return standings_driver_reference(*next, knows_.naming);
+        // While the leader is in the pit lane, nobody has a gap to him. The look before has it.
+        const auto& looks = knows_.looks.all();
+        for (auto look = looks.rbegin(); look != looks.rend() && now->at - (*look)->at <= 10'000; ++look) {
+            next = find_standings_row_by_position(**look, 2);
+            if (next && next->gap_ms)
+                return *next->gap_ms < shorter_than_a_stop
+                           ? std::optional(standings_driver_reference(*next, knows_.naming))
                            : std::nullopt;
+        }
         return std::nullopt;
     }
 

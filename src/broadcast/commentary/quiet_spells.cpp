@@ -98,9 +98,10 @@ constexpr std::uint8_t pre_start = topics.size() - 1;
 std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& facts, const FieldLooks& looks) {
     const std::uint8_t phase = facts.phase.value_or(0);
     // Where the clock ends a race, the session is over while they drive it.
-    const bool is_last_lap = overlays::laps_to_begin(facts.field, facts.frame.session) == 0
-                             && facts.memory.session.finish.finished().empty();
-    if (!facts.is_race() || phase < 2 || (phase > green && !is_last_lap) || !looks.latest()) return {};
+    const bool is_last_lap = overlays::laps_to_begin(facts.field, facts.frame.session) == 0;
+    const bool is_won = !facts.memory.session.finish.finished().empty();  // some games go on with their phase
+    if (!facts.is_race() || phase < 2 || (phase > green && !is_last_lap) || is_won || !looks.latest())
+        return {};
     // The other games report who takes the lead.
     if (phase >= green && !facts.frame.session.clocks_events)
         if (auto news = pick_new_leader(now, looks)) return news;

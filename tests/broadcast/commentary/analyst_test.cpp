@@ -123,7 +123,7 @@ TEST_F(Analyst, is_told_that_he_is_right_only_when_he_can_be) {
     };
     const auto to_a_start = answers("race_start_reply");
     EXPECT_FALSE(to_a_start.at("I can't wait to see how this unfolds."));
-    EXPECT_TRUE(to_a_start.at("The first few corners are always tense."));
+    EXPECT_FALSE(to_a_start.at("The first few corners are always tense.")) << "everybody knows that";
     const auto to_a_pass = answers("overtake_reply");
     EXPECT_FALSE(to_a_pass.at("Who's next for Hope?"));
     EXPECT_TRUE(to_a_pass.at("Lovely move from Hope.")) << "a name is no wish";

@@ -119,6 +119,7 @@ std::vector<Case> every_job() {
         {"race_finish", plain(RaceFinish{{all[0], all[1]}, all[0], {}})},
         {"race_finish_unknown", plain(RaceFinish{all, {}, {}})},
         {"finishing_order", plain(FinishingOrder{{grid[3], grid[4], grid[5]}})},
+        {"finishers", plain(FinishingOrder{{grid[3], grid[4], grid[5]}, true})},
     };
     return cases;
 }
@@ -338,7 +339,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
 
     check(rundown_lines(race, names), "rundown");
 
-    EXPECT_EQ(asked_for.size(), 143U);
+    EXPECT_EQ(asked_for.size(), 144U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

@@ -156,6 +156,24 @@ TEST_F(Calls, follow_the_finish) {
     EXPECT_THAT(lead_line(4).text, HasPattern("DriverD.*DriverE.*DriverF.*DriverG"));
 }
 
+TEST_F(Calls, those_behind_the_podium_a_few_at_a_time) {
+    report_like_acc(false);
+    start_race();
+    enter_cars(13);
+    run_until(100);
+    said.clear();
+    race.frame.session.session_phase = phases::over;
+    for (std::int32_t id = 0; id < 12; ++id) {  // the last one is a lap away
+        car(id).has_finished = true;
+        run_until(now() + 2);
+    }
+    run_until(now() + 60);
+    EXPECT_THAT(called(100'000), testing::ElementsAre("0.0 finisher", "8.0 finisher", "16.0 finisher",
+                                                      "24.1 finishing_order", "39.1 finishing_order"));
+    EXPECT_THAT(lead_line(3).text, HasPattern("DriverD.*DriverE.*DriverF.*DriverG.*DriverH"));
+    EXPECT_THAT(lead_line(4).text, HasPattern("DriverI.*DriverJ.*DriverK.*DriverL"));
+}
+
 TEST_F(Calls, the_result_also_behind_a_replay) {
     start_race();
     run_until(100);

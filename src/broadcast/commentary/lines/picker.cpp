@@ -74,7 +74,7 @@ std::optional<Line> LinePicker::pick_fresh_line(const Phrase& phrase) {
     const std::size_t count = count_lines(*pools_, phrase);
     if (count == 0) return {};
     auto& recent = recent_[phrase.key];
-    while (recent.size() > std::min<std::size_t>(count - 1, 4)) recent.pop_front();
+    while (recent.size() > count * 3 / 4) recent.pop_front();
 
     std::vector<std::size_t> fresh;
     for (std::size_t i = 0; i < count; ++i)

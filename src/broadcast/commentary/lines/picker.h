@@ -11,7 +11,8 @@ namespace commentary {
 // Every line of the phrase, filled in: what the picker chooses from. The tails take turns.
 [[nodiscard]] std::vector<std::string> all_lines(const Pools& pools, const Phrase& phrase);
 
-// Chooses lines by chance, and none of the last four of its kind. Equal seeds give equal choices.
+// Chooses lines by chance, and none until most others of its kind have had their turn. Equal seeds give equal
+// choices.
 class LinePicker {
 public:
     LinePicker(const Pools& pools, std::uint64_t seed) : pools_(&pools), chance_(seed) {}

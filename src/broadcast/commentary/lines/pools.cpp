@@ -15,7 +15,8 @@ Result<Pools> Pools::read() {
             if (line.starts_with('['))
                 pool = &all.pools_[std::string(line.substr(1, line.find(']') - 1))];
             else if (const bool is_marked = line.starts_with(no_opinion); pool && !line.empty())
-                pool->push_back({std::string(line.substr(is_marked ? no_opinion.size() : 0)), !is_marked});
+                pool->push_back({std::string(line.substr(is_marked ? no_opinion.size() : 0)),
+                                 !is_marked && line.find('{') != line.npos});
         }
     }
     return all;

@@ -10,7 +10,8 @@ namespace commentary {
 
 struct Line {
     std::string text;
-    // Nobody says "exactly right" to a wish, a promise or a question: "~ Good luck to them."
+    // Nobody says "exactly right" to a wish, a promise or a question ("~ Good luck to them."), nor to a
+    // commonplace, which speaks of nobody.
     bool is_opinion = true;
 };
 
