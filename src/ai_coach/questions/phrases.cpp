@@ -49,6 +49,25 @@ constexpr auto description(Of<Row>) {
                   field<&Row::question>());
 }
 
+// "I'm", "wie läuft's", "tô": what is said, in each language, and what the phrases say for it. English asks
+// "how I'm doing" as well as "how am I doing"; both are the second.
+struct Contraction {
+    std::string means;
+    Phrases said;
+};
+constexpr auto description(Of<Contraction>) {
+    return record("Contraction", field<&Contraction::means>(), field<&Contraction::said>());
+}
+
+const std::vector<Contraction>& contractions() {
+    static const std::vector<Contraction> loaded = [] {
+        const auto read = asset("questions/contractions.json").and_then(from_json<std::vector<Contraction>>);
+        if (!read) log_error("Failed to read the contractions of spoken questions: {}", read.error().text);
+        return read.value_or(std::vector<Contraction>{});
+    }();
+    return loaded;
+}
+
 // In every list the first that fits wins.
 struct Table {
     Phrases question_words, question_parts, corner_words;
@@ -73,7 +92,13 @@ const Table& table() {
     static const Table loaded = [] {
         const auto read = asset("questions/phrases.json").and_then(from_json<Table>);
         if (!read) log_error("Failed to read the phrases of spoken questions: {}", read.error().text);
-        return read.value_or(Table{});
+        Table found = read.value_or(Table{});
+        for (Phrases* stems : {&found.pressure_stems, &found.advice_stems})
+            std::ranges::transform(*stems, stems->begin(), normalize_stem);
+        for (std::vector<Row>* rows : {&found.quick_questions, &found.keywords})
+            for (Row& row : *rows)
+                std::ranges::transform(row.phrases, row.phrases.begin(), normalize_for_matching);
+        return found;
     }();
     return loaded;
 }
@@ -191,14 +216,25 @@ std::string clean_transcript(std::string_view transcript) {
 }
 
 std::string normalize_for_matching(std::string_view text) {
-    constexpr std::string_view ascii_marks = R"(!"#$%&'()*+,-./:;<=>?@[\]^_`{|}~)";
-    constexpr std::string_view pha = "\u092B", pha_with_nukta = "\u095E", nukta = "\u093C";
-    std::string folded = replace_all(replace_all(lower(text), pha_with_nukta, pha), nukta, "");
-    for (const std::string_view mark : {"¿", "¡", "«", "»", "“", "”", "‘", "’", "।"})
+    constexpr std::string_view ascii_marks = R"(!"#$%&()*+,-./:;<=>?@[\]^_`{|}~)";
+    std::string folded = lower(text);
+    // One sound of Hindi is spelled in two ways
+    for (const auto& [spelled, plain] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+             {"\u095E", "\u092B"}, {"\u093C", ""}, {"\u0901", "\u0902"}, {"’", "'"}, {"‘", "'"}})
+        folded = replace_all(folded, spelled, plain);
+    for (const std::string_view mark : {"¿", "¡", "«", "»", "“", "”", "।"})
         folded = replace_all(folded, mark, " ");
     std::ranges::replace_if(
         folded, [&](char byte) { return ascii_marks.find(byte) != ascii_marks.npos; }, ' ');
-    return with_single_blanks(folded);
+    std::string padded = " " + with_single_blanks(folded) + " ";
+    for (const Contraction& contraction : contractions())
+        for (const std::string& said : contraction.said)
+            padded = replace_all(padded, " " + said + " ", " " + contraction.means + " ");
+    return with_single_blanks(replace_all(padded, "'", " "));
+}
+
+std::string normalize_stem(std::string_view stem) {
+    return normalize_for_matching(stem) + (stem.ends_with(' ') ? " " : "");
 }
 
 bool asks_for_advice(std::string_view text) {

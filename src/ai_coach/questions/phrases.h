@@ -13,7 +13,10 @@ namespace ai_coach {
 // "How do I warm my tires?", "Which ones for light rain?": no figure answers that.
 [[nodiscard]] bool asks_for_advice(std::string_view text);
 
-// Small letters, no punctuation, and one spelling of what Hindi writes in two ways.
+// Small letters, no punctuation, contractions in full ("what's", "wie läuft's", "tô"), and one spelling of
+// what Hindi writes in two ways.
 [[nodiscard]] std::string normalize_for_matching(std::string_view text);
+// The same for the beginning of a word: a blank behind it, which ends the word, stays.
+[[nodiscard]] std::string normalize_stem(std::string_view stem);
 
 }

@@ -27,8 +27,7 @@ const std::vector<TopicStems>& topic_stems() {
         if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
         auto rows = read.value_or(std::vector<TopicStems>{});
         for (TopicStems& row : rows)
-            for (std::string& stem : row.stems)
-                stem = " " + normalize_for_matching(stem) + (stem.ends_with(' ') ? " " : "");
+            for (std::string& stem : row.stems) stem = " " + normalize_stem(stem);
         return rows;
     }();
     return loaded;

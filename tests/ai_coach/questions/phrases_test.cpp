@@ -113,6 +113,12 @@ TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
         {"Warum bin ich so langsam?", "Why am I slow?"},
         {"concentrazione", "What should I focus on?"},
         {"¿En qué deberías centrarme?", "What should I focus on?"},
+        {"Tell me how I’m doing.", "How am I doing?"},
+        {"Wie läufts?", "How am I doing?"},
+        {"Où j'en suis ?", "How am I doing?"},
+        {"Com'è andato l'ultimo giro?", "How am I doing?"},
+        {"Como eu tô?", "How am I doing?"},
+        {"Pourquoi j'suis si lent ?", "Why am I slow?"},
         {"come sono le mie gumme?", "How are my tires?"},
     };
     for (const auto& [heard, meant] : cases)

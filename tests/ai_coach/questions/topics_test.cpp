@@ -29,6 +29,13 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"en-us", "How do I warm the rears up faster?", {}},
         {"pt", "Como eu economizo gasolina?", {}},
         {"en-us", "When do I get back on the gas?", {}},
+        {"en-us", "Where'd I come out?", Topic::place},
+        {"en-us", "What's the one thing I should fix?", Topic::focus},
+        {"de", "Schaff ichs bis ins Ziel?", Topic::fuel},
+        {"fr", "J'suis où, là ?", Topic::place},
+        {"it", "Quant'è il primo?", Topic::place},
+        {"es", "¿Me da pa' terminar?", Topic::fuel},
+        {"pt", "Tá gastando muito?", Topic::fuel},
     };
     for (const auto& [language, question, topic] : cases)
         EXPECT_EQ(topic_of(question, language), topic) << question;
