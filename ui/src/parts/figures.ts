@@ -61,6 +61,18 @@ export function number(value: number, decimals = 0): string {
   return new Intl.NumberFormat(texts.language, digits).format(value);
 }
 
+// 0.8 -> "80%", in German "80 %"
+export function percent(share: number, decimals = 0): string {
+  const digits = { style: "percent", minimumFractionDigits: decimals, maximumFractionDigits: decimals } as const;
+  return new Intl.NumberFormat(texts.language, digits).format(share);
+}
+
+// "63 mm", "2.5°", "17% blanking", in German "17 % …"
+export function withUnit(figure: string, unit: string): string {
+  const isJoined = unit.startsWith("°") || (unit.startsWith("%") && !/\s/.test(percent(0)));
+  return figure + (isJoined ? "" : " ") + unit;
+}
+
 export const prose = (words: string) => inOwnDecimals(words, texts.language);
 
 // The figure and its unit

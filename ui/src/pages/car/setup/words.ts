@@ -1,6 +1,6 @@
 import type { Answer } from "../../../bridge/program";
 import type { Combo } from "../../../parts/ChooseCombo.svelte";
-import { number } from "../../../parts/figures";
+import { number, withUnit } from "../../../parts/figures";
 import { text, texts } from "../../../state/texts.svelte";
 
 export type Plan = Answer<"get_setup_plans">[number];
@@ -36,7 +36,7 @@ export function step({ parameter, direction, amount }: Plan["changes"][number]):
   const size = Math.abs(amount);
   const unit = /pressure/.test(parameter) ? "psi" : /bias/.test(parameter) ? "pct" : /fuel/.test(parameter) ? "l" : "clicks";
   const figure = number(size, unit === "psi" || unit === "pct" || !Number.isInteger(size) ? 1 : 0);
-  return `${direction === "decrease" ? "−" : "+"}${figure} ${texts.say(`unit.${unit}`, { size })}`;
+  return `${direction === "decrease" ? "−" : "+"}${withUnit(figure, texts.say(`unit.${unit}`, { size }))}`;
 }
 
 // "3 → 4 clicks", as the garage shows them
@@ -45,7 +45,7 @@ export function beforeAndAfter(change: Change): string {
   const isWhole = change.display_unit === "blanking" || values.every(Number.isInteger); // an axle's mean may lie between two clicks
   const decimals = change.display_decimals || Number(!isWhole);
   const figures = values.map((value) => number(value, decimals)).join(" → ");
-  return `${figures} ${texts.find(`unit.${change.display_unit}`) ?? ""}`.trim();
+  return withUnit(figures, texts.find(`unit.${change.display_unit}`) ?? "").trim();
 }
 
 // "race_wet" -> "Race, wet"

@@ -56,7 +56,7 @@ test("a stored pedal finds its device by name, wherever that stands now", patien
   localStorage.setItem("pedal.throttle", "{broken");
   const pedals = rig.get_brake_devices[0]!;
   const { asked } = await open({ get_brake_devices: [{ ...pedals, name: "Handbrake" }, { ...pedals, device_id: 1 }] });
-  await screen.findByText("62 %", {}, patiently);
+  await screen.findByText("62%", {}, patiently);
   expect(asked("configure_brake_input")).toEqual([
     { pedal: "brake", deviceId: 1, deviceType: "raw_controller", axisType: "axis1", inverted: true, calibratedMin: 0.1, calibratedMax: 0.9 },
   ]);
@@ -67,18 +67,18 @@ test("an unplugged pedal is not replaced by another of its name", patiently, asy
   let present = [0, 1];
   const there = <Of extends object>(recorded: Of[]) => () => present.flatMap((device_id) => recorded.map((each) => ({ ...each, device_id })));
   await open({ get_pedal_axes: there(rig.get_pedal_axes), get_brake_devices: there(rig.get_brake_devices) });
-  await screen.findByText("62 %", {}, patiently);
+  await screen.findByText("62%", {}, patiently);
   present = [1];
   await screen.findByText("Load Cell Pedals (not connected)", {}, patiently);
   present = [0, 1];
-  await screen.findByText("62 %", {}, patiently);
+  await screen.findByText("62%", {}, patiently);
 });
 
 test("a pedal that comes while the page asks, and goes again, is gone", patiently, async () => {
   localStorage.setItem("pedal.brake", pedalsSetUp["pedal.brake"]);
   let looks = 0;
   await open({ get_pedal_axes: () => (looks++, []), get_brake_devices: () => (looks === 1 ? rig.get_brake_devices : []) });
-  await screen.findByText("62 %", {}, patiently);
+  await screen.findByText("62%", {}, patiently);
   await screen.findByText("Load Cell Pedals (not connected)", {}, patiently);
 });
 
