@@ -41,7 +41,7 @@ string expand_times(string_view text, string_view language) {
 }
 
 string expand_units(string_view text, string_view language) {
-    static const Pattern unit(R"((\d+(?:\.\d+)?) ?(km/h|ms|s|m|%))"), psi(R"(\bPSI\b)");
+    static const Pattern unit(R"((\d+(?:\.\d+)?) ?(km/h|mph|ms|s|m|%))"), psi(R"(\bPSI\b)");
     const string expanded = unit.replace(text, [&](Match m) {
         const char32_t next = first_code_point(m.after);
         if (is_unicode_letter(next) || is_unicode_digit(next) || is_unicode_letter(last_code_point(m.before)))

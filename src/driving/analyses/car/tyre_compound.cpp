@@ -154,7 +154,8 @@ TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
     if (most > 80) return line("compound.wear_critical", Priority::high, {worn}, told);
     if (most <= 65 || laps_ <= 10 || left >= 5) return std::nullopt;
     return line(key_for("compound.wear_high", compound_), Priority::medium,
-                {worn, {"R", std::to_string(left)}, {"C", name_of(compound_, tick.texts)}}, told);
+                {worn, {"R", std::to_string(std::max(left, 0))}, {"C", name_of(compound_, tick.texts)}},
+                told);
 }
 
 void TyreCompound::follow_rain(const Tick& tick) {

@@ -125,7 +125,7 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for) {
     owes_a_stop(1200);
     EXPECT_EQ(at_second(500), Keys{});
     EXPECT_EQ(at_second(600), Keys{"pitwin.mandatory_open"});
-    EXPECT_EQ(text(), "The window for your mandatory stop is open. Laps left: 6.");
+    EXPECT_EQ(text(), "The window for your mandatory stop is open for 6 more laps.");
     EXPECT_EQ(at_second(850), Keys{}) << "too soon after the last call";
     wait(60);
     frame.lap_number += 2;
@@ -231,9 +231,9 @@ TEST_F(WornTyres, from_new_to_finished_and_new_again) {
     for (const float wear : {36.0F, 42.0F, 48.0F}) end_lap(wear);
     EXPECT_EQ(end_lap(54), Keys{"tiresave.deg_very_high"});
     EXPECT_EQ(end_lap(60, 8), Keys{"tiresave.save"});
-    EXPECT_EQ(
-        text(),
-        "Save the tires, 62 percent worn. Laps left in them: 2. The front left is the worst, 68 percent.");
+    EXPECT_EQ(text(),
+              "Save the tires, 62 percent worn. They're good for 2 more laps. The front left is the worst, "
+              "68 percent.");
     EXPECT_EQ(end_lap(3), Keys{"tiresave.push"}) << "another set";
 }
 
