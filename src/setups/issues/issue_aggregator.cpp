@@ -54,8 +54,10 @@ void IssueAggregator::add_sample(const SetupMetrics& sample) {
     samples_.add(sample);
     ++samples_of_lap_;
     has_new_samples_ = true;
-    laps_.tc.see(sample.tc_level, sample.events[Event::tc_activation]);
-    laps_.abs.see(sample.abs_level, sample.events[Event::abs_activation]);
+    const EventCounts& events = sample.events;
+    laps_.tc.see(sample.tc_level, events[Event::tc_activation], events[Event::wheelspin]);
+    laps_.abs.see(sample.abs_level, events[Event::abs_activation],
+                  events[Event::front_lockup] + events[Event::rear_lockup]);
     for (std::size_t wheel = 0; wheel < 4; ++wheel)
         laps_.hottest_brakes[wheel] = std::fmax(laps_.hottest_brakes[wheel], sample.brake_temps[wheel]);
 }

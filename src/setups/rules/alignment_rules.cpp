@@ -28,6 +28,12 @@ std::optional<Toe> by_steering_response(const Window& window) {
     return std::nullopt;
 }
 
+// Nothing can be taken out of a wheel that points the other way.
+bool has(Toe toe, const Window& window, std::size_t axle) {
+    const std::int32_t toe_in = window.car.toe_in[axle];
+    return toe_in == 0 || (toe_in > 0) == (toe == Toe::in);
+}
+
 constexpr float toe_step = 3;  // a decrease goes towards straight ahead, from either side
 
 IssueList front_toe(const Window& window) {
@@ -35,7 +41,7 @@ IssueList front_toe(const Window& window) {
     if (!pair) return {};
     const auto by_steering = by_steering_response(window);
     const auto toe = pair->by_wear ? pair->by_wear : by_steering;
-    if (!toe || (by_steering && by_steering != toe)) return {};
+    if (!toe || (by_steering && by_steering != toe) || !has(*toe, window, front_axle)) return {};
     const float delay = window.steering_response_delay_ms;
     const std::string_view text = delay > 0 ? "toe_front" : "toe_front_by_wear";
     return {{.kind = toe == Toe::in ? Kind::toe_front_too_much_in : Kind::toe_front_too_much_out,
@@ -61,7 +67,7 @@ IssueList front_toe(const Window& window) {
 
 IssueList rear_toe(const Window& window) {
     const auto pair = uneven_pair(window, rear_axle);
-    if (!pair || !pair->by_wear) return {};
+    if (!pair || !pair->by_wear || !has(*pair->by_wear, window, rear_axle)) return {};
     const bool is_in = pair->by_wear == Toe::in;
     return {{.kind = is_in ? Kind::toe_rear_too_much_in : Kind::toe_rear_too_much_out,
              .category = Category::alignment,

@@ -186,7 +186,8 @@ IssueList wheelspin(const Window& window) {
              window.describe(is_the_foot ? "wheelspin_technique" : "wheelspin_refine", times_a_lap(rate)),
          .recommendation = window.advise(is_the_foot ? "throttle_gradual_exit" : "wheelspin_delay_preload"),
          .evidence = {{"wheelspin_per_lap", rate}}}};
-    if (!window.car.levers.exhausted(DiffPreload, Increase))
+    // Wheels that still spin after one step do so for another reason: the aid's level, or the foot.
+    if (!window.car.levers.already_moved(DiffPreload, Increase))
         issues.push_back({.kind = Kind::excessive_wheelspin,
                           .category = Category::differential,
                           .severity = medium_if(rate > 10),

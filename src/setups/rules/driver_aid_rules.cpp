@@ -35,12 +35,12 @@ constexpr Aid anti_lock{"ABS",
                         {Kind::abs_can_lower, 65, "abs_can_lower", "abs_lower_levels"}};
 
 struct Use {
-    const LastFew<4>& laps;
+    const AidLaps& laps;
     std::int32_t level;
     const std::array<std::uint32_t, 3>& faults;  // of the foot
     bool is_a_matter_of_balance = false;
 
-    [[nodiscard]] float on_last_lap() const { return *(laps.end() - 1); }
+    [[nodiscard]] float on_last_lap() const { return *(laps.activations().end() - 1); }
 };
 
 const Verdict* verdict_on(const Aid& aid, const Use& use) {
@@ -48,13 +48,13 @@ const Verdict* verdict_on(const Aid& aid, const Use& use) {
         if (use.faults[0] + use.faults[1] + use.faults[2] >= 3) return &aid.opportunity;
         return use.is_a_matter_of_balance ? nullptr : &aid.refinement;
     }
-    const auto is_idle = [](float activations) { return activations < 3; };
-    return use.level >= 3 && use.laps.size() >= 2 && std::ranges::all_of(use.laps, is_idle) ? &aid.can_lower
-                                                                                            : nullptr;
+    const LastFew<4>& calls = use.laps.calls_for_it();
+    const bool is_idle = calls.size() >= 2 && std::ranges::all_of(calls, [](float each) { return each < 3; });
+    return use.level >= 3 && is_idle ? &aid.can_lower : nullptr;
 }
 
 IssueList judge(const Window& window, const Aid& aid, const Use& use) {
-    const Verdict* verdict = use.laps.size() > 0 ? verdict_on(aid, use) : nullptr;
+    const Verdict* verdict = use.laps.activations().size() > 0 ? verdict_on(aid, use) : nullptr;
     if (!verdict) return {};
     return {
         {.kind = verdict->kind,
@@ -75,10 +75,10 @@ IssueList judge(const Window& window, const Aid& aid, const Use& use) {
 IssueList driver_aids(const Window& window) {
     if (window.sample_count <= 4) return {};
     const std::uint64_t front = window.events[Event::front_lockup], rear = window.events[Event::rear_lockup];
-    IssueList issues = judge(window, traction_control,
-                             {window.laps.tc.activations(), window.tc_level, window.tc_technique_events});
+    IssueList issues =
+        judge(window, traction_control, {window.laps.tc, window.tc_level, window.tc_technique_events});
     issues += judge(window, anti_lock,
-                    {window.laps.abs.activations(), window.abs_level, window.abs_technique_events,
+                    {window.laps.abs, window.abs_level, window.abs_technique_events,
                      front > 2 * rear || rear > 2 * front});
     return issues;
 }

@@ -4,17 +4,20 @@
 
 namespace setups::rules {
 
-void AidLaps::see(std::int32_t level, std::uint32_t activations) {
-    activations_ = activations;
+void AidLaps::see(std::int32_t level, std::uint32_t activations, std::uint32_t slides) {
+    now_ = {activations, activations + slides};
     if (std::exchange(level_, level) == level) return;
-    laps_ = {};
+    activations_ = calls_ = {};
     lose_lap();
 }
 
 void AidLaps::crossed_line(bool was_at_pace) {
-    if (was_at_pace && at_line_ && activations_ >= *at_line_)
-        laps_.add(static_cast<float>(activations_ - *at_line_));
-    at_line_ = activations_;
+    if (was_at_pace && at_line_ && now_.activations >= at_line_->activations
+        && now_.calls >= at_line_->calls) {
+        activations_.add(static_cast<float>(now_.activations - at_line_->activations));
+        calls_.add(static_cast<float>(now_.calls - at_line_->calls));
+    }
+    at_line_ = now_;
 }
 
 std::optional<float> Window::per_lap(std::uint32_t count) const {

@@ -20,6 +20,7 @@ struct Car {
     std::optional<AcPressureWindow> pressure_window;
     LeverHistory levers;
     std::int32_t wing_above_baseline = 0;  // clicks
+    PerAxle<std::int32_t> toe_in{};        // clicks, below 0 toe-out; 0 also when it is not known
     EventCounts earlier_slides;            // before this run, on the same bars and wing
 };
 
@@ -27,17 +28,23 @@ struct Car {
 // minute of a long lap may have no corner that needs it.
 class AidLaps {
 public:
-    void see(std::int32_t level, std::uint32_t activations);
+    // `slides`: of the wheels that the aid should hold
+    void see(std::int32_t level, std::uint32_t activations, std::uint32_t slides);
     void crossed_line(bool was_at_pace);
     void lose_lap() { at_line_.reset(); }
 
-    [[nodiscard]] const LastFew<4>& activations() const { return laps_; }
+    [[nodiscard]] const LastFew<4>& activations() const { return activations_; }
+    // ... and how often the wheels slid all the same. One on too low a level does little, as an idle one.
+    [[nodiscard]] const LastFew<4>& calls_for_it() const { return calls_; }
 
 private:
+    struct Counts {
+        std::uint32_t activations = 0, calls = 0;
+    };
     std::int32_t level_ = 0;
-    std::uint32_t activations_ = 0;
-    std::optional<std::uint32_t> at_line_;  // where the lap began; none: amid it
-    LastFew<4> laps_;
+    Counts now_;
+    std::optional<Counts> at_line_;  // where the lap began; none: amid it
+    LastFew<4> activations_, calls_;
 };
 
 // What outlasts the window.

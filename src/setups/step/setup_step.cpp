@@ -59,6 +59,15 @@ void take_seat(StepState& state, const FrameTick& tick) {
     have_prepared(state, frame);
 }
 
+PerAxle<std::int32_t> toe_in_of(const PreparedCar& car) {
+    const SetupValues& values = car.setup.values;
+    if (!values.filled || !car.limits || !car.limits->zero_toe) return {};
+    const auto of = [&](std::size_t wheel) {
+        return saturating_difference(values.toe[wheel], (*car.limits->zero_toe)[wheel]);
+    };
+    return {of(0), of(2)};
+}
+
 void take_over_what_was_prepared(StepState& state) {
     Seated& car = *state.car;
     const auto prepared = state.parts.exporter.prepared();
@@ -67,6 +76,7 @@ void take_over_what_was_prepared(StepState& state) {
     car.aggregator.car.limits = prepared->limits;
     car.aggregator.car.pressure_window = prepared->pressure_window;
     car.aggregator.car.levers = prepared->levers;
+    car.aggregator.car.toe_in = toe_in_of(*prepared);
     const std::int32_t wing = prepared->setup.values.rear_wing;
     car.aggregator.car.wing_above_baseline =
         saturating_difference(wing, prepared->setup.baseline_rear_wing.value_or(wing));

@@ -343,6 +343,12 @@ const std::vector<Case>& cases() {
         {"idle aids",
          [](D& d) { d.sample.tc_level = d.sample.abs_level = 3; },
          {"tc_can_lower low 65 TcLevel-1", "abs_can_lower low 65 AbsLevel-1"}},
+        {"... that come too late for the wheels",
+         [](D& d) {
+             d.sample.tc_level = d.sample.abs_level = 3;
+             d.every(12, {wheelspin, front_lockup, rear_lockup});
+         },
+         {}},
         {"... on the way out of the pits and back",
          [](D& d) { d.sample.tc_level = d.sample.abs_level = 3, d.at_pace = false; },
          {}},
@@ -362,6 +368,9 @@ const std::vector<Case>& cases() {
         {"ABS for one axle", [](D& d) { d.every(2, {abs_activation}), d.every(10, {front_lockup}); }, {}},
         {"wheelspin",
          [](D& d) { d.every(6, {wheelspin}), exhaust(d, increase(DiffPreload)); },
+         {"tc_technique_refinement low 65"}},
+        {"... in spite of more preload",
+         [](D& d) { d.every(6, {wheelspin}), d.car.levers.record(increase(DiffPreload), true); },
          {"tc_technique_refinement low 65"}},
         {"bottoming",
          [](D& d) { d.every(10, {front_bottoming}); },
@@ -474,6 +483,12 @@ const std::vector<Case>& cases() {
              d.sample.tire_temps = {95, 78, 78, 95}, d.sample.wear_difference = {-9, -9};
          },
          {"toe_front_too_much_in low 70 ToeFL-3", "toe_rear_too_much_out low 70 ToeRL-3"}},
+        {"... of wheels that point the other way",
+         [](D& d) {
+             d.sample.tire_temps = {95, 78, 78, 95}, d.sample.wear_difference = {-9, -9};
+             d.car.toe_in = {-13, 8};
+         },
+         {}},
         {"... and by a slow answer",
          [](D& d) {
              d.sample.tire_temps = {95, 78, 78, 95}, d.sample.wear_difference = {9, 9},
