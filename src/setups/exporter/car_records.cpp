@@ -319,6 +319,19 @@ std::optional<SymptomSupport> CarRecords::support_in(std::int64_t session, bool 
     return support->second = symptom_support(numbers, *passes);
 }
 
+// What some evenings on the same balance have not shown is chance, unless it comes twice.
+bool CarRecords::is_a_late_surprise(const Row& row, bool wet) {
+    constexpr std::size_t laps_that_would_have_shown_it = 48, lately = 3;
+    std::size_t laps = 0, evenings = 0, shown_lately = 0;
+    for (const std::int64_t other : sessions_set_up_as(row.session_id, wet, row.action->parameter)) {
+        const auto support = other < row.session_id ? support_in(other, wet, row) : std::nullopt;
+        if (!support) continue;
+        laps += support->clean_laps;
+        if (evenings++ < lately) shown_lately += support->passes_with_symptom;
+    }
+    return laps >= laps_that_would_have_shown_it && shown_lately == 0;
+}
+
 // Who drives four laps an evening shows a symptom, too: over several evenings on the same balance.
 void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context) {
     if (!context.driven_sessions) return;
@@ -328,6 +341,8 @@ void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context)
             continue;
         const bool wet = row.measured_wet.value_or(context.variant.wet);
         row.support = support_in(row.session_id, wet, row);
+        if (row.support && is_about(row, database::SetupIssueKindRow::About::slides))
+            row.support->is_late_surprise = is_a_late_surprise(row, wet);
         if (!row.support || row.support->clean_laps >= laps_to_judge || row.session_id == context.live_session
             || !row.moves(is_garage_lever))
             continue;
@@ -385,10 +400,10 @@ std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<s
                     "[SETUP] CVX-4216: could not query actions awaiting a driven session for {}/{}: {}"))
         if (const auto action = setup_action_from_json(json)) context.not_driven_yet.push_back(*action);
 
-    constexpr std::int64_t two_weeks = 14 * 86'400;  // not for ever: one such verdict in twelve is chance
+    // Not for ever: one such verdict in twelve is chance.
     for (const database::ChangeTakenBack& change : taken_back_)
         if (const auto action = setup_action_from_json(change.action_json);
-            action && change.is_wet == wet && change.taken_back_at > context.now - two_weeks
+            action && change.is_wet == wet && change.taken_back_at > context.now - two_weeks_s
             && is_still_slower(driven(wet), change.taken_back_at))
             context.taken_back.push_back(*action);
 

@@ -10,10 +10,12 @@ namespace setups {
 inline constexpr std::uint8_t required_confidence = 55;
 
 inline constexpr std::size_t laps_to_judge = 5;
+inline constexpr std::int64_t two_weeks_s = 14 * 86'400;
 
 // In how many runs of five clean laps a symptom showed.
 struct SymptomSupport {
     std::size_t clean_laps = 0, passes = 0, passes_with_symptom = 0;
+    bool is_late_surprise = false;
 
     SymptomSupport& operator+=(const SymptomSupport& other) {
         clean_laps += other.clean_laps;

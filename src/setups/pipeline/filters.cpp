@@ -80,12 +80,14 @@ struct Filters {
 
     bool lacks_clean_laps(const Row& row) const {
         if (!row.support) return false;
-        const auto [laps, passes, with_symptom] = *row.support;
+        const auto [laps, passes, with_symptom, is_late_surprise] = *row.support;
         // A lead over the whole stint takes some laps to show.
         const std::size_t shows_late = is_about(row, About::slides) ? 1 : 0;
-        if (laps >= laps_to_judge && 2 * with_symptom + shows_late > passes) return false;
-        const std::string why = fmt::format("{} clean lap(s) (need {}), symptom in {} of {} pass(es)", laps,
-                                            laps_to_judge, with_symptom, passes);
+        if (laps >= laps_to_judge && 2 * with_symptom + shows_late > passes && !is_late_surprise)
+            return false;
+        const std::string why =
+            fmt::format("{} clean lap(s) (need {}), symptom in {} of {} pass(es){}", laps, laps_to_judge,
+                        with_symptom, passes, is_late_surprise ? ", for the first time in many laps" : "");
         if (row.session_id == context.live_session) {
             pipeline_log.info("[SETUP] CVX-5985: holding {} (issue {}) for {} - live session, {} so far",
                               row.label(), row.id(), variant, why);
@@ -143,7 +145,7 @@ Why duct_session_class_mismatch(const Row& row, const PassContext& context, cons
 
 Why too_old(const Row& row, const PassContext& context, const ManagedSetup&) {
     constexpr std::int64_t day_s = 86'400;
-    if (!(is_about_ducts(row) || is_about_pressure(row)) || row.created_at >= context.now - 14 * day_s)
+    if (!(is_about_ducts(row) || is_about_pressure(row)) || row.created_at >= context.now - two_weeks_s)
         return {};
     return fmt::format("measured {} days ago",
                        (context.now - std::max<std::int64_t>(row.created_at, 0)) / day_s);
@@ -254,6 +256,25 @@ Why was_taken_back(const Row& row, const PassContext& context, const ManagedSetu
                        direction_name(found->direction));
 }
 
+// A click too little, and with it one too much: the best balance lies between them.
+Why was_there_and_back(const Row& row, const PassContext& context, const ManagedSetup& setup) {
+    if (!row.moves(is_bar_lever) || !is_about(row, About::slides)) return {};
+    const auto lean = [](std::int64_t front, std::int64_t rear) { return rear - front; };
+    const std::int64_t now = lean(setup.values.front_arb, setup.values.rear_arb),
+                       there = now + row.action->balance_shift_sign();
+    auto next = context.snapshots.begin();
+    const auto was_driven_at = [&](std::int64_t balance) {
+        next = std::find_if(next, context.snapshots.end(), [&](const SetupSnapshot& each) {
+            return each.weather == context.variant.weather() && each.rear_wing == setup.values.rear_wing
+                   && each.created_at > context.now - two_weeks_s
+                   && lean(each.arb_front, each.arb_rear) == balance;
+        });
+        return next != context.snapshots.end();
+    };
+    if (!was_driven_at(there) || !was_driven_at(now)) return {};
+    return "that click was made and taken back not long ago";
+}
+
 struct Gate {
     Why (*why)(const Row&, const PassContext&, const ManagedSetup&);
     SkipReason reason;
@@ -272,6 +293,7 @@ constexpr std::array gates{
     Gate{other_weather, SkipReason::condition_mismatch, "CVX-3715"},
     Gate{covered_by_reference, SkipReason::covered_by_learned_reference, "CVX-5291"},
     Gate{was_taken_back, SkipReason::taken_back_by_lap_times, "CVX-5985"},
+    Gate{was_there_and_back, SkipReason::between_two_clicks, "CVX-5985"},
     Gate{reverses_an_undriven_change, SkipReason::awaiting_a_driven_session, "CVX-4009"},
 };
 

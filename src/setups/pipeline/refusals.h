@@ -34,6 +34,7 @@ enum class SkipReason : std::uint8_t {
     in_car_decision_expired,
     balance_step_capped,
     taken_back_by_lap_times,
+    between_two_clicks,
 };
 
 enum class SkipGrade : std::uint8_t {
@@ -46,7 +47,7 @@ struct SkipKind {
     std::string_view name;  // as it is stored
     SkipGrade grade;
 };
-inline constexpr std::array<SkipKind, 25> skip_kinds{{
+inline constexpr std::array<SkipKind, 26> skip_kinds{{
     {"below_threshold", SkipGrade::conditional},
     {"excluded_parameter", SkipGrade::permanent},
     {"no_structured_action", SkipGrade::permanent},
@@ -72,6 +73,7 @@ inline constexpr std::array<SkipKind, 25> skip_kinds{{
     {"in_car_decision_expired", SkipGrade::permanent},
     {"balance_step_capped", SkipGrade::held_back},
     {"taken_back_by_lap_times", SkipGrade::held_back},
+    {"between_two_clicks", SkipGrade::held_back},
 }};
 
 [[nodiscard]] constexpr const SkipKind& kind_of(SkipReason reason) { return row_for(skip_kinds, reason); }

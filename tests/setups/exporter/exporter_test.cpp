@@ -485,6 +485,21 @@ TEST_F(Orders, two_evenings_of_four_laps_show_what_one_of_eight_does) {
     EXPECT_EQ(drive_a_session(), first - 1);
 }
 
+TEST_F(Orders, what_many_laps_have_not_shown_has_to_come_twice) {
+    const auto drive_a_session = [&](bool slides) {
+        const std::int32_t bar = acc_file(run(weather_change)).advanced_setup.mechanical_balance.arb_front;
+        for (int lap = 1; lap <= 16; ++lap) drive_lap(lap, 108);
+        for (const int lap : {3, 8, 13})
+            if (slides) file_row(decrease(FrontArb), "front_arb_too_stiff", "telemetry", lap);
+        begin_session();
+        return bar;
+    };
+    const std::int32_t first = drive_a_session(false);
+    for (int evening = 2; evening <= 3; ++evening) drive_a_session(false);
+    for (int evening = 4; evening <= 5; ++evening) EXPECT_EQ(drive_a_session(true), first) << evening;
+    EXPECT_EQ(drive_a_session(true), first - 1);
+}
+
 TEST_F(Orders, what_a_short_evening_shows_is_not_added_to_what_has_had_its_answer) {
     const auto drive_a_session = [&](int laps) {
         const std::int32_t clicks = acc_file(run(weather_change)).advanced_setup.dampers.bump_slow[0];

@@ -305,6 +305,20 @@ TEST_F(Pass, a_balance_step_that_lap_times_took_back_is_not_made_by_the_other_ba
     EXPECT_THAT(fates(), ElementsAre("arb_rear: 3.00 -> 2.00"));
 }
 
+TEST_F(Pass, a_click_that_was_made_and_taken_back_is_not_made_again_at_once) {
+    for (const auto& [days, stiffer] : {std::pair(1, "between_two_clicks"), {15, "arb_rear: 3.00 -> 4.00"}}) {
+        context.snapshots.assign(3, snapshot_of(setup, race_dry));
+        context.snapshots[1].arb_rear = 4;
+        for (int i = 0; i < 3; ++i) context.snapshots[i].created_at = today - (days + i) * day;
+        rows.clear();
+        add("rear_arb_too_soft", increase(RearArb));
+        EXPECT_THAT(fates(), ElementsAre(stiffer));
+    }
+    rows.clear();
+    add("rear_arb_too_stiff", decrease(RearArb));
+    EXPECT_THAT(fates(), ElementsAre("arb_rear: 3.00 -> 2.00")) << "that was never tried";
+}
+
 TEST_F(Pass, a_wheel_that_the_reference_has_moved_since_needs_no_advice) {
     context.reference = {{25, 25, 25, 25}, 20, today};
     setup.variant(race_dry).measured_wheels = {true, true, true, false};
