@@ -91,7 +91,8 @@ void find_by_halving(Intent& intent, double Intent::*value, double too_little, d
 // The driver feels how long the pedal has to stay down; who brakes too late has to brake on.
 void judge_braking(Intent& intent, double speed) {
     intent.lowest = std::max(intent.lowest, crawl);
-    if (intent.softer) return find_by_halving(intent, &Intent::pedal, lightest_pedal, intent.pedal, speed);
+    // Softer only as long as he gets round the corner
+    if (intent.softer) return find_by_halving(intent, &Intent::pedal, lightest_pedal, 1, speed);
     const auto longest_hold = [&] {
         return std::clamp(1 - shortest_release_s * intent.lowest / (intent.release - intent.brake), 0.0, 0.8);
     };
