@@ -30,6 +30,12 @@ bool CornerRecord::is_repeated(const Advice& advice) const {
            >= 2;
 }
 
+bool CornerRecord::has_heard_enough(const Advice& advice) const {
+    constexpr int enough = 5;
+    const auto told = times_told.find(advice);
+    return told != times_told.end() && told->second >= enough;
+}
+
 void CornerRecord::note_timed_pass(double time_s) {
     noise_s = std::max(median(deviations).value_or(0), on_pace_s);
     if (!time_window.empty() && time_window.back())

@@ -21,6 +21,7 @@ struct CornerRecord {
     std::optional<LoopFocus> focus;
     std::map<Advice, LoopFocus> fallbacks;  // coached when the focus's advice is given in too many corners
     std::set<Advice> exhausted_causes;
+    std::map<Advice, int> times_told;  // a call of the gear alone counts as advice on it
     // Its cause showed in the last pass, or it comes from the last session: the coach never asks for what the
     // driver has just done.
     bool active = false;
@@ -58,6 +59,8 @@ struct CornerRecord {
     [[nodiscard]] LoopFocus* focus_on(const Advice& advice);
     // Not just this once
     [[nodiscard]] bool is_repeated(const Advice& advice) const;
+    // Some cannot do it, and some do not want to.
+    [[nodiscard]] bool has_heard_enough(const Advice& advice) const;
     [[nodiscard]] bool was_offered_for(std::uint64_t lap_epoch) const {
         return offered && offered->lap_epoch == lap_epoch;
     }

@@ -33,10 +33,11 @@ public:
         for (LoopFocus& closed : corner_.take_foci([&](LoopFocus& focus) { return follow(focus); }))
             close(std::move(closed));
         const SegmentCause* choice = choose(history);
-        // A driver who obeys leaves no cause at all: only another one takes the focus away.
+        // A driver who obeys leaves no cause at all: only another one takes the focus away. What he was never
+        // told of may come back, since few make a mistake on every lap.
         for (LoopFocus& gone :
              corner_.take_foci([&](const LoopFocus& focus) { return choice && !cause_of(focus); })) {
-            corner_.exhausted_causes.insert(gone.advice());
+            if (corner_.times_told.contains(gone.advice())) corner_.exhausted_causes.insert(gone.advice());
             judgement_.closed.emplace_back(std::move(gone), Outcome::yielded);
         }
         if (!corner_.focus && choice) open(*choice, clock);
@@ -56,12 +57,16 @@ private:
     [[nodiscard]] bool is_fixed(const LoopFocus& focus) const {
         return (focus.cause.delta ? focus.near_reference_passes : focus.fault_free_passes) >= passes_to_fix;
     }
-    // A fault that is still there is worth curing even where it costs nothing, until he has been told so
-    // often.
+    // He does it or he does not, and no pass brings him nearer.
+    [[nodiscard]] bool is_ignored(const LoopFocus& focus) const {
+        const bool is_in_wrong_gear = is_gear_choice(focus.advice().action) && cause_of(focus);
+        return corner_.has_heard_enough(focus.advice()) && (shows_fault(focus) || is_in_wrong_gear);
+    }
+    // A fault that is still there is worth curing even where it costs nothing.
     [[nodiscard]] bool is_exhausted(const LoopFocus& focus) const {
-        return focus.passes_since_best >= passes_to_give_up
-               && (focus.cause.delta || !is_on_pace() || !shows_fault(focus)
-                   || std::ssize(focus.heard_laps) >= passes_to_give_up);
+        return is_ignored(focus)
+               || (focus.passes_since_best >= passes_to_give_up
+                   && (focus.cause.delta || !is_on_pace() || !shows_fault(focus)));
     }
 
     // True: it has come to its end.

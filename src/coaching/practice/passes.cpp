@@ -202,6 +202,7 @@ void note_heard_lines(LoopState& loop, const LoopTick& tick) {
         const auto last = heard.find(corner.id());
         if (last == heard.end() || last->second != corner.offered->lap_epoch) continue;
         corner.offered->heard = loop.replan = true;
+        ++corner.times_told[corner.offered->advice.value_or(Advice{LoopAction::apex_gear})];
         if (corner.offered->advice) loop.run.told[counted_as(*corner.offered->advice)].insert(last->second);
         LoopFocus* focus = corner.offered->advice ? corner.focus_on(*corner.offered->advice) : nullptr;
         if (!focus) continue;

@@ -191,6 +191,7 @@ void carry_foci(CornerRecord& from, CornerRecord& to) {
     to.ranked_causes = std::move(from.ranked_causes);
     to.causes_lately = std::move(from.causes_lately);
     to.exhausted_causes = std::move(from.exhausted_causes);
+    to.times_told = std::move(from.times_told);
     for (LoopFocus& focus : from.take_foci([](const LoopFocus&) { return true; })) {
         focus.open_windows.clear();
         focus.best_time_s.reset();

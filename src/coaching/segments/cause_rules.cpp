@@ -12,6 +12,18 @@ using Event = SegmentObservation::Event;
 using Measure = std::optional<Event> SegmentObservation::*;
 using Seen = SegmentObservation;
 
+std::optional<double> speed_before_brake(const Seen& pass) {
+    constexpr double over_m = 20;
+    if (!pass.brake_onset) return std::nullopt;
+    const auto sample_at = [&](double distance_m) {
+        return std::ranges::lower_bound(pass.context, distance_m, {}, &PedalSample::distance_m);
+    };
+    const auto from = sample_at(pass.brake_onset->distance_m - over_m),
+               to = sample_at(pass.brake_onset->distance_m);
+    if (from == to || to == pass.context.end() || to->time_s <= from->time_s) return std::nullopt;
+    return 3.6 * (to->distance_m - from->distance_m) / (to->time_s - from->time_s);
+}
+
 // The rules, in the order in which they give way to each other within a phase of the corner
 class Rules {
 public:
@@ -28,6 +40,8 @@ public:
         if (is_too_slow() && later_m(&Seen::turn_in) < -5)
             find({line_wider_entry}, "loop.feedback.worse_too_slow_early_turn_in", lap_.turn_in->time_s);
         compare_upshifts();
+        if (is_plainly_too_slow() && !tells_why_before_exit())
+            find({carry_speed}, "loop.feedback.worse_too_slow_overbraked");
 
         std::vector<SegmentCause> causes;
         for (std::optional<SegmentCause>& cause : by_phase_) {
@@ -50,6 +64,19 @@ private:
     }
     [[nodiscard]] bool is_too_slow() const {
         return !stays_flat_out() && more(&Seen::min_speed, &Event::value) < -3;
+    }
+
+    // ... and did not come so
+    [[nodiscard]] bool is_plainly_too_slow() const {
+        constexpr double plainly_kmh = 6;
+        const double slower_kmh = -more(&Seen::min_speed, &Event::value);
+        const auto came_kmh = speed_before_brake(lap_), best_kmh = speed_before_brake(best_);
+        return is_too_slow() && slower_kmh > plainly_kmh && came_kmh && best_kmh
+               && *best_kmh - *came_kmh < slower_kmh / 3;
+    }
+    [[nodiscard]] bool tells_why_before_exit() const {
+        using enum ActionPhase;
+        return row_for(by_phase_, braking) || row_for(by_phase_, entry) || row_for(by_phase_, apex);
     }
 
     void find(Advice advice, std::string_view feedback, double time_s = 0) {

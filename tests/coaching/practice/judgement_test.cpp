@@ -28,6 +28,7 @@ struct Judging : testing::Test {
         const OpenPass open{.lap_epoch = ++lap, .loop_was_active = true};
         if (corner.active) {
             corner.focus->heard_laps[lap] = 0;
+            ++corner.times_told[corner.focus->advice()];
             corner.focus->open_windows.push_back({.start_lap = lap,
                                                   .before_times = corner.valid_times(),
                                                   .noise_s = 0.05,
@@ -69,7 +70,7 @@ TEST_F(Judging, five_passes_without_a_new_best_bar_the_cause) {
 TEST_F(Judging, a_fault_that_costs_nothing_is_told_five_times) {
     const SegmentCause coasts{.advice = {no_coast}};
     const auto coast = [&] {
-        if (corner.active) corner.focus->heard_laps[++lap] = 0;
+        if (corner.active) ++corner.times_told[coasts.advice];
         corner.ranked_causes = {coasts};
         const OpenPass open{.lap_epoch = lap, .loop_was_active = true};
         (void)judge_segment_pass(corner, {open, compared(on_pace), {}, {coasts.advice}, false}, history,
@@ -92,6 +93,37 @@ TEST_F(Judging, a_focus_yields_only_to_another_cause) {
     EXPECT_THAT(outcomes, ElementsAre("yielded"));
     EXPECT_EQ(corner.focus.value().advice(), Advice{throttle_earlier});
     EXPECT_EQ(corner.focus->values, (NamedValues{{"m", "20"}}));
+    pass(early);
+    EXPECT_EQ(corner.focus.value().advice(), Advice{throttle_earlier}) << "he has been told";
+}
+
+// Few make a mistake on every lap.
+TEST_F(Judging, a_focus_of_which_he_was_never_told_comes_back) {
+    pass(early);
+    corner.active = false;  // there was no room for its line
+    pass(late_throttle);
+    EXPECT_EQ(corner.focus.value().advice(), Advice{throttle_earlier});
+    pass(early);
+    EXPECT_EQ(corner.focus.value().advice(), Advice{brake_later});
+}
+
+TEST_F(Judging, a_gear_is_named_five_times_to_a_driver_who_stays_in_his_own) {
+    int named = 0;
+    for (double seconds = 12; seconds > 11; seconds -= 0.1) {  // he gets faster all the same
+        named += corner.active;
+        pass({.gear = 3, .seconds = seconds});
+    }
+    EXPECT_EQ(named, 5);
+}
+
+TEST_F(Judging, nobody_is_told_to_be_more_than_25_kmh_faster_at_once) {
+    const auto told_kmh = [&](float lowest_kmh) {
+        corner = {.segment = hairpin};
+        pass({.pedal = 1, .lowest_kmh = lowest_kmh, .seconds = 11});
+        return corner.focus.value().values;
+    };
+    EXPECT_EQ(told_kmh(60), (NamedValues{{"kmh", "20"}}));
+    EXPECT_EQ(told_kmh(40), (NamedValues{{"kmh", "25"}}));
 }
 
 TEST_F(Judging, with_every_corner_coached_no_focus_ends_by_itself) {

@@ -25,6 +25,9 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         {{.release_m = 286}, "release_earlier"},
         {{.pedal = 1, .lowest_kmh = 77}, ""},
         {{.pedal = 1, .lowest_kmh = 76, .gear = 3}, "carry_speed"},
+        {{.lowest_kmh = 75}, ""},
+        {{.lowest_kmh = 73}, "carry_speed"},  // for which nothing else is to blame
+        {{.lowest_kmh = 73, .gear = 3}, "apex_gear"},
         {{.gear = 3}, "apex_gear"},
         {{.brake_m = 130, .throttle_m = 326}, "brake_later throttle_earlier"},
         {{.throttle_m = 428}, "throttle_earlier"},  // behind the end of the corner
