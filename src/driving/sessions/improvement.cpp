@@ -50,7 +50,8 @@ Change change_of(std::span<const SessionLapTimes> sessions, Lap lap) {
 Improvement improvement_of(std::span<const SessionLapTimes> sessions) {
     using enum Improvement::Trend;
     constexpr std::size_t fewest = 5;
-    constexpr double noticeable = 0.2, same = 0.3, vague = 0.5;  // s, from the first session to the last
+    // s, from the first session to the last
+    constexpr double noticeable = 0.2, same = 0.3, vague = 0.5, at_worst = 0.4;
     if (sessions.size() < fewest) return {};
     const auto steps = static_cast<double>(sessions.size() - 1);
     const Change best = change_of(sessions, best_lap), ordinary = change_of(sessions, ordinary_lap);
@@ -62,7 +63,8 @@ Improvement improvement_of(std::span<const SessionLapTimes> sessions) {
     const bool agree = std::signbit(best.per_session) == std::signbit(ordinary.per_session);
     if (agree && best.is_sure() && ordinary.is_sure() && std::fabs(found.total) > noticeable)
         found.trend = best.per_session < 0 ? improving : declining;
-    else if (is_none(best) && is_none(ordinary))
+    else if (is_none(best) && is_none(ordinary)
+             && (std::fabs(ordinary.per_session) + ordinary.error) * steps < at_worst)
         found.trend = plateau;
     return found;
 }
