@@ -43,7 +43,7 @@ struct Finding {
 };
 
 Finding judge(const Phase& phase, const SessionSummary::Corner& passes) {
-    const float faster = passes.latest.*phase.speed - passes.best.*phase.speed, gap = std::fabs(faster);
+    const float faster = passes.usual.*phase.speed - passes.best.*phase.speed, gap = std::fabs(faster);
     if (!(gap >= 1)) return {};
     const auto band =
         static_cast<std::size_t>(std::ranges::count_if(phase.bands, [&](float from) { return gap > from; }));
@@ -70,7 +70,7 @@ std::string corner_answer(std::uint64_t number, const std::optional<SessionSumma
                                        {"val", gap_text},
                                        {"speed", gap_text},
                                        {"diff", gap},
-                                       {"cur", speed(passes->latest.apex)},
+                                       {"cur", speed(passes->usual.apex)},
                                        {"opt", speed(passes->best.apex)},
                                        {"adv", ""}});
 }

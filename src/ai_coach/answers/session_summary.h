@@ -26,7 +26,7 @@ struct SessionSummary {
         float entry = 0, apex = 0, exit = 0;  // km/h
     };
     struct Corner {
-        Speeds latest, best;
+        Speeds usual, best;
     };
     struct Fuel {
         std::optional<float> litres, laps, burn_per_lap, last_lap_burn;

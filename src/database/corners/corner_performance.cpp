@@ -1,5 +1,7 @@
 #include "database/corners/corner_performance.h"
 
+#include "base/statistics.h"
+#include "database/corners/usual_pass.h"
 #include "database/driving/lap_rules.h"
 
 #include <algorithm>
@@ -175,9 +177,10 @@ Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const 
         gears, {}, [&](std::uint8_t gear) { return std::pair(-std::ranges::count(gears, gear), gear); });
 }
 
-Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const DrivenCorner& corner,
-                                                              std::int64_t passes, std::optional<bool> wet) {
-    const auto recent = TRY(db.rows<CornerPass>(
+// The newest first
+static Result<std::vector<CornerPass>> last_passes(Database& db, const DrivenCorner& corner,
+                                                   std::int64_t most, std::optional<bool> wet) {
+    return db.rows<CornerPass>(
         {"SELECT cp.entry_speed, cp.apex_speed, cp.exit_speed, cp.time_in_corner FROM",
          corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", lap_has_the_layout,
          "AND (cp.game IS NULL OR cp.game = ?3) AND ?4 IN", names_of_the_car, "AND cp.corner_number = ?5 AND",
@@ -187,7 +190,26 @@ Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, cons
          has_unknown_weather, "OR", is_wet_lap, "= ?7)",  // the running lap has none yet
          "ORDER BY cp.created_at DESC, cp.id DESC LIMIT ?6"},
         corner.track.folded(), corner.layout.value_or(""), db.last_game(), corner.car.text, corner.number,
-        at_most(passes), wet));
+        at_most(most), wet);
+}
+
+Result<std::optional<CornerPass>> get_usual_pass(Database& db, const DrivenCorner& corner,
+                                                 std::optional<bool> wet) {
+    constexpr std::int64_t lately = 5;
+    const auto passes = TRY(last_passes(db, corner, lately, wet));
+    if (passes.empty()) return std::nullopt;
+    const auto middle = [&](float CornerPass::*figure) {
+        std::vector<double> values;
+        for (const CornerPass& pass : passes) values.push_back(pass.*figure);
+        return static_cast<float>(*median(std::move(values)));
+    };
+    return CornerPass{middle(&CornerPass::entry_speed), middle(&CornerPass::apex_speed),
+                      middle(&CornerPass::exit_speed), middle(&CornerPass::time_in_corner)};
+}
+
+Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const DrivenCorner& corner,
+                                                              std::int64_t passes, std::optional<bool> wet) {
+    const auto recent = TRY(last_passes(db, corner, passes, wet));
     if (recent.size() < 2) return std::nullopt;
     const CornerPass latest = recent.front(),
                      best = std::ranges::min(recent, {}, &CornerPass::time_in_corner);

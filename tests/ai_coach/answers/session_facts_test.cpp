@@ -136,7 +136,9 @@ TEST_F(SessionFacts, a_new_best_is_held_against_the_one_before) {
 
 TEST_F(SessionFacts, the_corner_that_was_asked_about_is_looked_up) {
     drive_three_laps();
-    for (const auto& [entry, apex, exit, time] : {std::array{125.F, 85.F, 141.F, 5.1F}, {120, 80, 140, 5.3F}})
+    constexpr std::array best{125.F, 85.F, 141.F, 5.1F}, usual{120.F, 80.F, 140.F, 5.3F},
+        missed{90.F, 60.F, 120.F, 7.F};
+    for (const auto& [entry, apex, exit, time] : {best, usual, usual, usual, missed})
         ASSERT_TRUE(insert_corner_performance(*store.lock(),
                                               {.track_name = facts()->track,
                                                .car_name = frame.car,
