@@ -76,7 +76,7 @@ RaceEvents::Events RaceEvents::penalties_and_pits(const Cars& cars) const {
 }
 
 RaceEvents::Events RaceEvents::new_best_lap(const Cars& cars, std::optional<double> best_lap) const {
-    constexpr double as_quick = 0.0005;  // s: it would be told as the same time again
+    constexpr double as_quick = 0.001;  // s: it would be told as the same time again
     const auto is_beaten = [&](std::optional<double> before) {
         return !before || *best_lap < *before - as_quick;
     };
