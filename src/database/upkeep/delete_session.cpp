@@ -18,12 +18,6 @@ Result<std::int64_t> delete_session(Database& db, std::int64_t session_id) {
          {"laps", "mistakes", "setup_issues", "coaching_tips", "balance_evidence", "coaching_focus_outcomes",
           "coaching_session_cause_losses", "coaching_session_loss_contexts", "sessions"})
         TRY(db.run(Sql::assembled(fmt::format("DELETE FROM {} WHERE session_id = ?1", table)), session_id));
-    for (const auto& [track, car] : TRY(db.rows<std::string, std::string>(
-             "DELETE FROM personal_bests WHERE is_wet <> 0 AND lap_id NOT IN (SELECT lap_id FROM laps) "
-             "RETURNING track_name, car_name")))
-        log.info(
-            "[DELETE_SESSION] Personal best for {} / {} removed (wet PB, replacement weather unknowable)",
-            track, car);
     TRY(replace_lost_bests(db, "[DELETE_SESSION]"));
     TRY(transaction.commit());
 

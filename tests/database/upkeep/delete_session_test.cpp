@@ -39,7 +39,7 @@ protected:
     }
 };
 
-TEST_F(DeleteSession, the_next_best_lap_of_the_same_layout_in_the_dry_takes_over) {
+TEST_F(DeleteSession, the_next_best_lap_of_the_same_layout_and_weather_takes_over) {
     const std::int64_t gone = drive({.time = 100, .layout = "gp"});
     drive({.time = 101, .layout = "gp"});
     drive({.time = 60, .layout = "short"});
@@ -48,12 +48,14 @@ TEST_F(DeleteSession, the_next_best_lap_of_the_same_layout_in_the_dry_takes_over
     best(gone, "gp");
     best(gone, std::nullopt);
     best(gone, "gp", true);
+    best(gone, "short", true);
     EXPECT_EQ(delete_session(db, gone).value(), 1);
     EXPECT_THAT(
         (db.rows<std::string, double, std::int64_t, std::optional<double>, std::int64_t>(
                "SELECT track_layout, best_lap_time, lap_id, best_sector_1, achieved_at FROM personal_bests")
              .value()),
-        ElementsAre(std::tuple("gp", 101.0, 2, std::nullopt, 77)));
+        ElementsAre(std::tuple("gp", 101.0, 2, std::nullopt, 77),
+                    std::tuple("gp", 90.0, 4, std::nullopt, 77)));
 }
 
 TEST_F(DeleteSession, everything_that_belongs_to_it_goes_or_nothing) {
