@@ -100,8 +100,11 @@ std::string overlays_ts() {
     text += "export const catalogue = {\n";
     for (const overlays::Overlay& overlay : overlays::catalogue()) {
         const auto [width, height] = settings::overlay_default_size(overlay.key);
-        text += fmt::format("  {}: {{ edition: {}, width: {}, height: {} }},\n", overlay.key,
-                            to_json(overlay.edition), width, height);
+        std::vector<std::string> feeds;
+        for (const std::string_view feed : overlay.feeds)
+            if (!feed.empty()) feeds.emplace_back(feed);
+        text += fmt::format("  {}: {{ edition: {}, width: {}, height: {}, feeds: {} }},\n", overlay.key,
+                            to_json(overlay.edition), width, height, to_json(feeds));
     }
     return text + "} as const;\n";
 }

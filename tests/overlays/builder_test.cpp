@@ -585,7 +585,8 @@ TEST_F(Feeds, an_event_that_stays_in_the_games_list_is_one_row) {
     run(100);
     const auto rows = *feed<std::vector<RaceEvent>>("race_events");
     ASSERT_EQ(rows.size(), 1U);
-    EXPECT_EQ(rows[0].event_type + " " + rows[0].priority + " " + rows[0].timestamp, "penalty high 01:02:05");
+    EXPECT_EQ(rows[0].event_type, RaceEventKind::penalty);
+    EXPECT_EQ(rows[0].priority + " " + rows[0].timestamp, "high 01:02:05");
 }
 
 TEST_F(Feeds, who_slows_down_for_the_pits_was_not_overtaken) {
@@ -612,7 +613,7 @@ TEST_F(Feeds, who_slows_down_for_the_pits_was_not_overtaken) {
     EXPECT_EQ(report(PitEntry, 6, "Bob"), 3U) << "it is the other one of that name";
     EXPECT_EQ(report(PitEntry, 2, "Bob"), 3U);
     const auto rows = *feed<std::vector<RaceEvent>>("race_events");
-    EXPECT_EQ(rows[0].event_type, "pit_entry");
+    EXPECT_EQ(rows[0].event_type, RaceEventKind::pit_entry);
     EXPECT_EQ(rows[2].driver1, "Cem");
 }
 

@@ -13,7 +13,7 @@ constexpr std::size_t most_events = 50;
 RaceEvent stopped_car_race_event(const StoppedCars::Stop& stop) {
     constexpr std::uint64_t beyond_the_games_events = std::uint64_t{1} << 32;
     return {stop.id + beyond_the_games_events,
-            "stopped",
+            RaceEventKind::stopped,
             format_hms(stop.time_ms),
             "high",
             stop.driver,
@@ -37,12 +37,13 @@ std::string session_text(const telemetry::SessionContext& session) {
 }
 
 RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std::uint64_t id) {
-    using Kind = std::pair<const char*, const char*>;
+    using enum RaceEventKind;
+    using Kind = std::pair<RaceEventKind, const char*>;
     constexpr std::array kinds{
-        Kind{"flag", "medium"},          Kind{"session", "low"},   Kind{"penalty", "high"},
-        Kind{"incident", "high"},        Kind{"lap", "low"},       Kind{"session_best", "medium"},
-        Kind{"personal_best", "medium"}, Kind{"pit_entry", "low"}, Kind{"pit_exit", "low"},
-        Kind{"overtake", "medium"},      Kind{"battle", "medium"}, Kind{"unknown", "low"}};
+        Kind{flag, "medium"},          Kind{session, "low"},   Kind{penalty, "high"},
+        Kind{incident, "high"},        Kind{lap, "low"},       Kind{session_best, "medium"},
+        Kind{personal_best, "medium"}, Kind{pit_entry, "low"}, Kind{pit_exit, "low"},
+        Kind{overtake, "medium"},      Kind{battle, "medium"}, Kind{unknown, "low"}};
     const auto [type, priority] = row_for(kinds, event.event_type);
     const auto driver = [](const std::optional<std::string>& name) {
         return name ? std::optional(shown_name(*name)) : std::nullopt;

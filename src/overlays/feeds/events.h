@@ -8,9 +8,30 @@
 // What happens in the race, and what the game's camera shows of it.
 namespace overlays {
 
+enum class RaceEventKind : std::uint8_t {
+    flag,
+    session,
+    penalty,
+    incident,
+    lap,
+    session_best,
+    personal_best,
+    pit_entry,
+    pit_exit,
+    overtake,
+    battle,
+    stopped,
+    unknown
+};
+constexpr auto description(Of<RaceEventKind>) {
+    return enumeration("RaceEventKind", "flag", "session", "penalty", "incident", "lap", "session_best",
+                       "personal_best", "pit_entry", "pit_exit", "overtake", "battle", "stopped", "unknown");
+}
+
 struct RaceEvent {
     std::uint64_t id = 0;
-    std::string event_type, timestamp, priority;
+    RaceEventKind event_type = RaceEventKind::unknown;
+    std::string timestamp, priority;
     std::optional<std::string> driver1, driver2, detail;
     std::int32_t car_index = 0;
 };

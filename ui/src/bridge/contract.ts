@@ -1452,7 +1452,7 @@ export interface RaceControlFeed {
 }
 export interface RaceEvent {
   id: number;
-  event_type: string;
+  event_type: RaceEventKind;
   timestamp: string;
   priority: string;
   driver1: string | null;
@@ -1460,6 +1460,7 @@ export interface RaceEvent {
   detail: string | null;
   car_index: number;
 }
+export type RaceEventKind = "flag" | "session" | "penalty" | "incident" | "lap" | "session_best" | "personal_best" | "pit_entry" | "pit_exit" | "overtake" | "battle" | "stopped" | "unknown";
 export interface RaceProgressData {
   elapsed_ms: number | null;
   remaining_ms: number | null;

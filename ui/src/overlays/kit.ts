@@ -1,5 +1,6 @@
 import { prose } from "../parts/prose";
 import type { DisplayUnits, OverlayBroadcastData, TrackBriefing } from "../bridge/contract";
+import type { TextKey } from "../state/texts.svelte";
 
 export interface Penalty {
   car_number: string;
@@ -41,6 +42,10 @@ export const lapTime = (ms: Value) => (ms ? `${Math.floor(ms / 60000)}:${((ms % 
 export const signed = (value: Value, decimals = 2) =>
   value == null ? "" : `${value < 0 ? "−" : "+"}${Math.abs(value).toFixed(decimals)}`;
 
+// The texts "overlay.<word>"
+type WordOf<Key> = Key extends `overlay.${infer Name}` ? Name : never;
+export type Word = WordOf<TextKey>;
+
 // Words and units. Values come metric; one that is not known is left out.
 export type Kit = ReturnType<typeof makeKit>;
 export function makeKit(find: (key: string) => string | undefined, language: string, units: DisplayUnits, badge?: (maker: string) => string) {
@@ -51,7 +56,7 @@ export function makeKit(find: (key: string) => string | undefined, language: str
   const converted = (value: Value, factor: number, decimals = 0, offset = 0) =>
     number(value != null && imperial ? value * factor + offset : value, decimals);
   return {
-    say: (key: string, values: Record<string, string | number> = {}) =>
+    say: (key: Word, values: Record<string, string | number> = {}) =>
       (find(`overlay.${key}`) ?? "").replace(/\{(\w+)\}/g, (gap, name) => String(values[name] ?? gap)),
     number,
     prose: (words: string) => prose(words, language),

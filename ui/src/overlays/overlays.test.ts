@@ -35,6 +35,21 @@ async function drawn(key: OverlayKey, feeds: Feeds) {
   return container.querySelector(".instrument")!;
 }
 
+// The last two come from the frame itself.
+const sentTo = (key: OverlayKey): string[] => [...catalogue[key].feeds, "briefing", "race_control"];
+
+test.each(keys)("%s reads only what its window gets", async (key) => {
+  const unsent = new Set<string>();
+  const watched = new Proxy(samples, {
+    get(feeds, name: keyof Feeds) {
+      if (name in feeds && !sentTo(key).includes(name)) unsent.add(name);
+      return feeds[name];
+    },
+  });
+  await drawn(key, watched);
+  expect([...unsent], "missing in its row of src/overlays/catalogue.cpp").toEqual([]);
+});
+
 test.each(keys)("%s draws nothing without data, and takes names as text", async (key) => {
   expect(texts, "a title in assets/texts/pages/").toHaveProperty([`overlay.title.${key}`]);
   expect((await drawn(key, {})).children).toHaveLength(0);

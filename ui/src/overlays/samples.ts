@@ -1,3 +1,4 @@
+import type { RaceEventKind } from "../bridge/contract";
 import type { Feeds } from "./kit";
 
 
@@ -20,7 +21,7 @@ function onTrack(lap_distance: number) {
   const turn = 2 * Math.PI * lap_distance;
   return { lap_distance, x: 500 * Math.cos(turn) + 90 * Math.sin(2 * turn), z: 330 * Math.sin(turn) + 130 * Math.cos(3 * turn) };
 }
-const event = (id: number, event_type: string, driver2: string | null, detail: string | null) =>
+const event = (id: number, event_type: RaceEventKind, driver2: string | null, detail: string | null) =>
   ({ id, event_type, timestamp: `00:3${id}:12`, priority: "medium", driver1: names[id]!, driver2, detail, car_index: id });
 const change = (priority: number, recommendation: string, issue: string, delta_value: number) =>
   ({ category: "balance", priority, recommendation, issue, delta_value });
