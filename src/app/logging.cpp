@@ -40,7 +40,11 @@ LogFiles log_files(const AppFolders& folders, names::Edition edition, WallTime s
 Result<LogFiles> start_logging(const AppFolders& folders, names::Edition edition) {
     remove_old_logs(folders.logs, std::filesystem::file_time_type::clock::now());
     LogFiles files = log_files(folders, edition, std::chrono::system_clock::now());
-    if (!start_log(files.run.string())) return fail("Failed to open log file");
+    if (!start_log(files.run.string()))
+        return fail(
+            "Failed to open log file '{}'. This account may not be allowed to write there, or the disk is "
+            "full.",
+            files.run.string());
     log_info("{} v{} starting...", display_name(edition), product_version);
     log_info("Log file: {}", files.run.string());
     const auto web_view = shell::web_view_version();

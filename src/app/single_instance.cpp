@@ -37,14 +37,14 @@ void call_forward(const std::filesystem::path& folder, Arguments arguments) {
     while ((delivery = platform::send_message(meeting_point(folder), text, 10s)) == unheard) {
         if (std::chrono::steady_clock::now() > latest) {
             fmt::print("[SINGLE-INSTANCE] The running instance never published its window, exiting anyway\n");
-            return;
+            break;
         }
         std::this_thread::sleep_for(100ms);
     }
-    if (delivery == unanswered)
+    if (delivery != answered)
         shell::show_error_box(fmt::format("{} does not respond", product_name),
-                              "The program is already running, but it does not respond. End it in the task "
-                              "manager, then start it again.");
+                              "The program is already running, but it does not respond. Close its message if "
+                              "one is open, or end it in the task manager, then start it again.");
 }
 
 }

@@ -63,6 +63,7 @@ Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
     log_info("Connecting to {} (spectator_mode: {}, port: {})", game.id, options.spectator_mode,
              options.acc_broadcasting_port);
     auto reader = parts.connect(game.kind, options);
+    parts.connection.note_attempt(reader ? std::nullopt : std::optional(reader.error().kind));
     if (!reader) return fail("Failed to connect to {}: {}", game.id, reader.error().text());
     parts.connection.reader.with([&](auto& slot) { slot = std::move(*reader); });
     parts.connection.last_error.with([](auto& text) { text.reset(); });
@@ -97,6 +98,9 @@ Result<bool> is_telemetry_off(const GameSwitch& parts, database::Store& store) {
     const platform::BlockSource blocks = parts.connection.options({}).block_source();
     return telemetry::is_telemetry_off(*game, telemetry::look_for_games(blocks), was_driven);
 }
+
+// Whether another program receives what the chosen game sends
+bool is_telemetry_port_taken(const telemetry::GameConnection& connection) { return connection.is_port_taken; }
 
 std::optional<std::string> detect_running_game(const telemetry::GameConnection& connection) {
     const auto running =
@@ -137,6 +141,7 @@ void add_game_connection(Commands& commands) {
     commands.add<FrameChoice>(In::order, "get_telemetry", latest_frame);
     commands.add(In::pool, "detect_running_game", detect_running_game);
     commands.add(In::pool, "is_telemetry_off", is_telemetry_off);
+    commands.add(In::order, "is_telemetry_port_taken", is_telemetry_port_taken);
 }
 
 }

@@ -37,6 +37,15 @@ Result<> refuse_full_disk(const StartOfStore& start, const Error& error) {
                                              start.folder.string(), error.text));
 }
 
+// So are the files of another account, or of a backup, for instance
+Result<> refuse_read_only(const std::string& file, const Error& error) {
+    if (error.code != code::read_only) return {};
+    return fail(
+        "Fatal: this account may not write to '{}'. Allow it to change the files in that folder and "
+        "start Corvex Lumora again. Your database has been left as it was: {}",
+        file, error.text);
+}
+
 Result<std::string> set_aside_and_tell(const StartOfStore& start, const std::string& file,
                                        const std::string& reason) {
     std::string aside = TRY(set_aside(file, *start.program.clock));
@@ -63,6 +72,7 @@ Result<Database> open_main(const StartOfStore& start, const Files& files) {
     const std::string reason = db.error().text;
     if (is_held_elsewhere(db.error())) return held_elsewhere(db.error());
     TRY(refuse_full_disk(start, db.error()));
+    TRY(refuse_read_only(files.main, db.error()));
     if (!is_damaged(db.error())) {
         program_log.warning(
             "[DATABASE] Refusing to touch '{}': initialization failed with an error that does not mean the "
@@ -111,6 +121,7 @@ Result<Database> open_samples(const StartOfStore& start, const Files& files) {
         check_if_marked(files.samples).and_then([&] { return Database::open_samples(files, start.program); });
     if (db) return db;
     TRY(refuse_full_disk(start, db.error()));
+    TRY(refuse_read_only(files.samples, db.error()));
     if (is_held_elsewhere(db.error())) return held_elsewhere(db.error());
     if (is_damaged(db.error()) || db.error().code == code::error) {
         program_log.info("[DATABASE] Failed to open samples DB at '{}': {}. Recreating...", files.samples,

@@ -324,8 +324,9 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
         parts_.connector.attempt(game, parts_.connection.options(settings_->telemetry), [this] { beat(); });
     mark(LoopStage::reconnect_post_process);
     now_ = parts_.clock.now();  // the attempt may have taken seconds
-    parts_.connection.after_attempt(game, *settings_,
-                                    reader ? std::nullopt : std::optional(reader.error().kind));
+    const auto refusal = reader ? std::nullopt : std::optional(reader.error().kind);
+    parts_.connection.note_attempt(refusal);
+    parts_.connection.after_attempt(game, *settings_, refusal);
     if (!reader) {
         reconnection_.failed(attempt, reader.error().text());
         parts_.connection.last_error.try_with([&](auto& text) { text = reader.error().text(); });

@@ -37,6 +37,11 @@ struct GameConnection {
     // it.
     Guarded<std::monostate> replacing;
     Guarded<std::optional<std::string>> last_error;  // why there is none, for people
+    // By another program: what F1 and Forza send goes to one port, and only one program may take it.
+    std::atomic<bool> is_port_taken = false;
+    void note_attempt(std::optional<TelemetryError::Kind> refusal) {
+        is_port_taken = refusal == TelemetryError::Kind::ParseError;  // nothing else has been read by then
+    }
     Snapshot<LastFrame> last_frame;
     Snapshot<DrivenCombination> last_driven;
     Snapshot<std::optional<SpectatorState>> spectator_state;  // while the program watches a race

@@ -1,3 +1,4 @@
+import socket
 import subprocess
 import unittest
 
@@ -44,6 +45,15 @@ class Game(unittest.TestCase):
             self.start("acc", named="AC2-Win64-Shipping.exe")
             program.wait_for_log("Successfully connected to Assetto Corsa Competizione after")
             self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
+
+    def test_a_port_that_another_program_reads_is_named_until_it_is_free(self):
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as dashboard, Program() as program:
+            dashboard.bind(("0.0.0.0", 20777))
+            self.start("f1", "--kind", "practice", "--cars", "5", named="F1_25.exe")
+            wait_until(lambda: program.command("is_telemetry_port_taken"), what="the taken port")
+            dashboard.close()
+            self.assertTrue(wait_until(lambda: program.command("get_telemetry"), what="a frame"))
+            self.assertFalse(program.command("is_telemetry_port_taken"))
 
     def test_another_game_than_the_chosen_one_is_followed_unless_the_driver_chooses(self):
         with Program() as program:

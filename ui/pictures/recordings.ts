@@ -157,6 +157,7 @@ export const everything: Recording = {
   get_notices: [],
   detect_running_game: null,
   is_telemetry_off: false,
+  is_telemetry_port_taken: false,
   connect_to_game: null,
   show_main_window: null,
   update_config: [],
@@ -205,6 +206,7 @@ export const pictures: Record<string, Picture> = {
   "now-no-voice": { path: "/", answers: { get_voice_status: { state: "missing", error: "" } } },
   "now-other-game": { path: "/", answers: { detect_running_game: "lmu" } },
   "now-telemetry-off": { path: "/", answers: { ...chose("f1"), detect_running_game: "f1", is_telemetry_off: true } },
+  "now-port-taken": { path: "/", answers: { ...chose("f1"), detect_running_game: "f1", is_telemetry_port_taken: true } },
   "now-connected": { path: "/", told: [connected] },
   "now-driving": { path: "/", answers: { ...running, get_telemetry: frame }, told: [connected] },
   "now-unsteady": {

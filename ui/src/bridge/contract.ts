@@ -142,6 +142,7 @@ export interface Commands {
   is_acc_running(): boolean;
   is_cxm_linked(): boolean;
   is_telemetry_off(): boolean;
+  is_telemetry_port_taken(): boolean;
   is_whisper_loaded(): boolean;
   list_support_tickets(): SupportTicket[];  // throws SupportError
   list_viewer_targets(): ViewerTarget[];

@@ -18,8 +18,8 @@ class Connection {
   async start() {
     await listen("connection-status-changed", (status) => {
       this.connected = status.connected;
+      if (status.connected || status.game_id !== this.game) this.trouble = "";
       this.game = status.game_id;
-      if (status.connected) this.trouble = "";
       else this.unsteady = false;
     });
     await listen("performance-status-changed", ({ status }) => {

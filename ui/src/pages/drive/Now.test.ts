@@ -41,6 +41,17 @@ test("a game that is silent until it is set up says where, as its menus do", asy
   await expect.poll(page).toContain("Settings, Telemetry: UDP on, port 20999");
 });
 
+test("who else receives the game's data is said in place of a hint that cannot help", async () => {
+  const { page } = await open({
+    get_config: { ...config, telemetry: { ...config.telemetry, selected_game: "f1" } },
+    detect_running_game: "f1",
+    is_telemetry_off: true,
+    is_telemetry_port_taken: true,
+  });
+  await expect.poll(page).toContain("Another program already receives what F1");
+  expect(page()).not.toContain("UDP on");
+});
+
 const unknown = { current_lap_time_ms: null, last_lap_time_ms: 0, fuel: null, normalized_position: null } as never;
 test.each([
   ["driving", {}, ["Spa-Francorchamps", "1:23.2", "+0.541", "2:18.443", "2:17.902", "3/ 22", "31.2L", "in the zone"], ["Paused"]],
