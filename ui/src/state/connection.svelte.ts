@@ -20,7 +20,7 @@ class Connection {
       this.connected = status.connected;
       if (status.connected || status.game_id !== this.game) this.trouble = "";
       this.game = status.game_id;
-      else this.unsteady = false;
+      if (!status.connected) this.unsteady = false;
     });
     await listen("performance-status-changed", ({ status }) => {
       this.unsteady = status === "Unstable" || status === "Critical";
