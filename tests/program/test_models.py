@@ -224,7 +224,7 @@ class LanguageModel(unittest.TestCase):
                 program.process.kill()
                 program.process.wait()
         with Program(data=program.data) as program:
-            wait_for_words(program, "Loading the language model ended the program last time.")
+            wait_for_words(program, "Loading the language model crashed the program last time.")
             self.assertIsNone(program.command("get_last_load_crash"))
             press(program, "Use the processor only")
             wait_until(lambda: program.command("get_config")["ai_coach"]["force_cpu_mode"])

@@ -48,7 +48,7 @@ test("who else receives the game's data is said in place of a hint that cannot h
     is_telemetry_off: true,
     is_telemetry_port_taken: true,
   });
-  await expect.poll(page).toContain("Another program already receives what F1");
+  await expect.poll(page).toContain("Another program is already receiving what F1");
   expect(page()).not.toContain("UDP on");
 });
 
