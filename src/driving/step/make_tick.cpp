@@ -1,6 +1,7 @@
 #include "driving/step/make_tick.h"
 
 #include "driving/analyses/strategy/race_fuel.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/laps/laps_to_go.h"
 #include "settings/settings.h"
 
@@ -40,8 +41,9 @@ bool is_asked_to_save(const Tick& tick, const QueueContext& queue) {
     constexpr double recovery_s = 120;
     if (queue.asked_to_save_at && coaching::age(*queue.asked_to_save_at, tick.now) < recovery_s) return true;
     if (!queue.asked_to_save_fuel || !tick.race) return false;
-    const auto fuel = race_fuel(tick);
-    return !fuel || fuel->missing > 0;
+    if (const auto fuel = race_fuel(tick)) return fuel->missing > 0;
+    const auto laps = laps_without_litres(*tick.coaching_state.fuel.get(), tick.frame);
+    return !laps || !tick.laps_to_go || *laps < *tick.laps_to_go;
 }
 
 // How long a lap takes the car, beside the driver's: 0.9 is faster. By their best ones, as the last may have

@@ -60,7 +60,6 @@ void fill_status(TelemetryData& frame, const Entry& car) {
                         : frame.ers_deploy_mode == overtake ? HybridMode::overtake
                                                             : HybridMode::on;
     frame.ers_deployed_this_lap = car[c::hybrid_deployed];
-    // The game's "fuel laps" are its display's figure, in a race the surplus: no range.
     const float kg = car[c::fuel], tank = car[c::tank];
     if (tank > 0) tell_share_of_tank(frame, kg / tank);
 }
@@ -117,6 +116,15 @@ void fill_damage(TelemetryData& frame, const Entry& car) {
     frame.car_damage_rear = fraction(rear_wing);
     frame.car_damage_left = fraction(left_wing);
     frame.car_damage_right = fraction(right_wing);
+}
+
+// The game's "fuel laps" are its display's figure: in a race what is left at its end.
+float fuel_range(const Packets& packets, const TelemetryData& frame) {
+    const float laps = packets.car(PacketId::car_status, packets.player())[car_status::fuel_laps];
+    const auto of_race = frame.session.total_race_laps;
+    if (!of_race) return std::max(laps, 0.0F);
+    const float driven = static_cast<float>(frame.lap_number - 1) + frame.normalized_position.value_or(0);
+    return std::max(laps + static_cast<float>(*of_race) - driven, 0.0F);
 }
 
 void fill_weather(SessionContext& session, std::uint8_t weather) {
@@ -214,6 +222,7 @@ TelemetryData car_frame(const Packets& packets) {
     if (packets.has(PacketId::participants))
         frame.car = player_car_name(team_of(packets.car(PacketId::participants, player)));
     frame.session = session_context(packets);
+    frame.fuel_estimated_laps = fuel_range(packets, frame);
     frame.opponents = standings(packets);
     frame.game_session_status =
         frame.is_engine_running ? GameSessionStatus::Active : GameSessionStatus::MenuOrInactive;

@@ -119,6 +119,9 @@ TEST_F(F1Frame, tells_no_more_than_the_game) {
     EXPECT_FALSE(race.time_remaining_ms);  // it says nothing about the end
     EXPECT_EQ(race.rain(), Rain::falls);
     EXPECT_EQ(race.road(), Road::unknown);
+    status.fields.set(Number{29 + 13}, -0.5F);  // laps at the flag
+    laps.fields.set(Byte{29 + 33}, 3);
+    EXPECT_EQ(frame().fuel_estimated_laps, 17.5F);
     session.fields.set(f1::session::type, 5);
     const SessionContext qualifying = frame().session;
     EXPECT_FALSE(qualifying.total_race_laps);

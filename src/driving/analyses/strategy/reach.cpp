@@ -32,9 +32,15 @@ std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry:
 
 std::optional<Reach> shown_reach(const FuelTracker& fuel, std::optional<float> litres,
                                  const telemetry::TelemetryData& frame) {
-    const auto by_share = frame.share_of_tank ? fuel.laps_with_share(*frame.share_of_tank) : std::nullopt;
-    const float laps = by_share.value_or(fuel.laps_with(litres, frame.fuel_estimated_laps));
+    const float laps =
+        laps_without_litres(fuel, frame).value_or(fuel.laps_with(litres, frame.fuel_estimated_laps));
     return reach_with(laps > 0 ? std::optional(laps) : std::nullopt, frame.session);
+}
+
+std::optional<float> laps_without_litres(const FuelTracker& fuel, const telemetry::TelemetryData& frame) {
+    if (!frame.share_of_tank) return std::nullopt;
+    if (frame.fuel_estimated_laps > 0) return frame.fuel_estimated_laps;
+    return fuel.laps_with_share(*frame.share_of_tank);
 }
 
 }

@@ -148,6 +148,50 @@ TEST_F(FuelLines, are_no_guesses) {
     EXPECT_EQ(drive(5, 1), Keys{});
 }
 
+TEST_F(FuelLines, in_formula_1_he_saves_what_is_missing_and_is_never_called_in) {
+    at_lap(2, 0);
+    frame.fuel = telemetry::Told<float>::only_for_pages(0.1F);
+    frame.share_of_tank = 0.1F;
+    tick.fuel_per_lap.reset();
+    const auto drive = [&](std::int32_t lap, float short_by) {
+        wait(100);
+        frame.lap_number = lap;
+        tick.laps_to_go = static_cast<float>(21 - lap);
+        frame.fuel_estimated_laps = *tick.laps_to_go - short_by;
+        return FuelLevel::matters(tick) ? hear(analysis) : Keys{};
+    };
+    tick.analysis_enabled = false;
+    EXPECT_EQ(drive(1, 0.6F), Keys{}) << "he has just started";
+    tick.analysis_enabled = true;
+    EXPECT_EQ(drive(2, 0), Keys{});
+    EXPECT_EQ(drive(3, 0.6F), Keys{"fuel.final_lap_tight"});
+    EXPECT_EQ(drive(5, 0.6F), Keys{});
+    EXPECT_EQ(drive(6, 0.5F), Keys{"fuel.final_lap_tight"});
+    EXPECT_EQ(drive(18, 0), Keys{}) << "he has saved it";
+    EXPECT_EQ(drive(19, 0.2F), Keys{"fuel.final_lap_tight"});
+    EXPECT_EQ(drive(20, 0.2F), Keys{"fuel.final_lap_tight"}) << "the last lap";
+}
+
+// As in Forza Motorsport
+TEST_F(FuelLines, a_share_of_the_tank_in_a_race_of_unknown_length) {
+    frame.session = {};
+    tick.race = false;
+    FuelTracker tracker;
+    frame.share_of_tank = 0.6F;
+    tracker.begin_lap(frame);
+    frame.share_of_tank = 0.5F;
+    frame.timestamp = 90;
+    tracker.lap_done(frame, 90);
+    coaching_state.fuel.set(tracker);
+    Keys all;
+    for (float share = 0.505F; share > 0; share -= 0.01F) {
+        wait(20);
+        frame.share_of_tank = share;
+        if (FuelLevel::matters(tick)) std::ranges::copy(hear(analysis), std::back_inserter(all));
+    }
+    EXPECT_EQ(all, (Keys{"fuel.low", "fuel.low", "fuel.low_one"}));
+}
+
 TEST_F(FuelLines, a_thirsty_lap) {
     at_lap(5, 30);
     LapResult lap{.fuel_used = 3.5F};
