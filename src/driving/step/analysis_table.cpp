@@ -65,6 +65,7 @@
 #include "driving/analyses/technique/trail_braking.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/analysis.h"
+#include "driving/tick/on_the_road.h"
 
 #include <array>
 
@@ -165,7 +166,7 @@ constexpr std::array table{
                           {.level = 2, .category = "level2_track_limits", .lines = "track_limits"},
                           Sink::throttled),
     analysis<EngineTemperature>("engine_temp", Cadence::every_tick,
-                                {.level = 4, .category = "level4_engine_temp", .when = is_on_flying_lap},
+                                {.level = 4, .category = "level4_engine_temp", .when = is_on_the_road},
                                 Sink::throttled),
     analysis<TyreWarmUp>(
         "tire_warmup", Cadence::level_5,
@@ -228,7 +229,7 @@ constexpr std::array table{
                       BelongsTo::corners),
     analysis<TractionControl>("electronics_detector", Cadence::every_tick, {}, Sink::direct),
     analysis<TyrePressure>("tire_pressure_analyzer", Cadence::every_tick,
-                           {.level = 4, .category = "level4_tire_pressure", .when = is_on_flying_lap},
+                           {.level = 4, .category = "level4_tire_pressure", .when = is_on_the_road},
                            Sink::direct),
     analysis<TyreBalance>("tire_balance_analyzer", Cadence::every_tick,
                           {.level = 4, .category = "level4_tire_balance", .when = is_on_flying_lap},

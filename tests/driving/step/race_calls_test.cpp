@@ -1,4 +1,5 @@
 #include "driving/coached_step.h"
+#include "driving/tick_maker.h"
 #include "simulator/floats.h"
 #include "telemetry/reader/possible.h"
 
@@ -234,6 +235,19 @@ TEST(AnalysisTable, the_chase_is_told_before_the_wear_of_the_tyres) {
     };
     EXPECT_TRUE(row("race_pace_predictor") < row("tire_saving_advisor"))
         << "of one family the first line wins";
+}
+
+TEST(AnalysisTable, a_flat_tyre_and_a_hot_engine_are_told_on_a_lap_out_of_the_pits) {
+    TickMaker race;
+    race.tick.analysis_enabled = false;
+    race.tick.phase = telemetry::LapPhase::OutLap;
+    for (const std::string_view name : {"tire_pressure_analyzer", "engine_temp"}) {
+        const auto row = std::ranges::find(driving::analysis_table(), name, &driving::Analysis::name);
+        race.tick.in_pits = false;
+        EXPECT_TRUE(row->gate.when(race.tick)) << name;
+        race.tick.in_pits = true;
+        EXPECT_FALSE(row->gate.when(race.tick)) << name;
+    }
 }
 
 // Spoils the number that comes `skip` after this one. False: there are not that many.

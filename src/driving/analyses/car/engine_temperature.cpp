@@ -65,7 +65,9 @@ void EngineTemperature::judge(const Tick& tick, Lines& lines) {
         case Heat::critical: return tell_critical(tick, lines);
         case Heat::hot: return tell_hot(tick, lines);
         case Heat::warm: return;
-        case Heat::cold: tell_cold(tick, lines); [[fallthrough]];
+        case Heat::cold:
+            if (tick.analysis_enabled) tell_cold(tick, lines);
+            [[fallthrough]];
         case Heat::normal: return cool_down(tick.now);
     }
 }

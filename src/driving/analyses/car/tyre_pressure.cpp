@@ -57,7 +57,7 @@ void TyrePressure::observe(const Tick& tick) {
 void TyrePressure::judge(const Tick& tick, Lines& lines) {
     if (!has_news_) return;
     auto found = about_leak(tick);
-    if (!found) found = about_level(tick);
+    if (!found && tick.analysis_enabled) found = about_level(tick);
     if (found) tell(tick, std::move(*found), lines);
 }
 

@@ -4,6 +4,7 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/incidents/risk.h"
 #include "driving/readings/damage.h"
+#include "driving/tick/on_the_road.h"
 
 #include <algorithm>
 #include <cmath>
@@ -48,10 +49,7 @@ bool is_worse(float& told, float damage) {
 
 }
 
-bool Incidents::matter(const Tick& tick) {
-    const bool is_driving = tick.analysis_enabled || tick.phase == telemetry::LapPhase::OutLap;
-    return is_driving && !tick.in_pits && (tick.race || tick.qualifying);
-}
+bool Incidents::matter(const Tick& tick) { return is_on_the_road(tick) && (tick.race || tick.qualifying); }
 
 void Incidents::observe(const Tick& tick) {
     if (!matter(tick)) waiting_.clear();

@@ -2,6 +2,7 @@
 
 #include "driving/analyses/phrases.h"
 #include "driving/reference/references.h"
+#include "driving/tick/on_the_road.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
@@ -94,7 +95,7 @@ CoachingMessage yield_line(const Tick& tick, std::optional<float> gap) {
 }
 
 bool BlueFlag::is_shown(const Tick& tick) {
-    return tick.analysis_enabled && tick.race
+    return is_on_the_road(tick) && tick.race
            && tick.frame.session.flag_status == telemetry::flag_status::blue;
 }
 

@@ -158,6 +158,13 @@ TEST_F(CarLines, a_tyre_loses_air) {
     frame.tyre_pressure = telemetry::Wheels{27, 27, 23.5F, 27};
     EXPECT_EQ(corners(analysis, 1), Keys{"pressure.loss_high"});
     EXPECT_EQ(text(), "Rear left tire is losing pressure fast! Come in.");
+
+    analysis = {};
+    tick.analysis_enabled = false;  // a race's first lap
+    frame.tyre_pressure = telemetry::Wheels{22, 22, 22, 22};
+    EXPECT_EQ(corners(analysis, 10), Keys{}) << "they are still cold";
+    frame.tyre_pressure = telemetry::Wheels{4, 22, 22, 22};
+    EXPECT_EQ(corners(analysis, 1), Keys{"pressure.loss_high"});
 }
 
 TEST_F(CarLines, a_puncture_is_told_whatever_he_has_heard_of_the_tyre) {

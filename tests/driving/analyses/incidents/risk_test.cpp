@@ -168,6 +168,15 @@ TEST_F(BlueFlags, the_leader_comes_and_goes) {
     EXPECT_EQ(drive(blue), Keys{"blueflag.shown_generic"});
 }
 
+TEST_F(BlueFlags, on_the_lap_out_of_the_pits) {
+    tick.analysis_enabled = false;
+    tick.phase = telemetry::LapPhase::OutLap;
+    tick.in_pits = true;
+    EXPECT_EQ(drive(telemetry::flag_status::blue), Keys{});
+    tick.in_pits = false;
+    EXPECT_EQ(drive(telemetry::flag_status::blue), Keys{"blueflag.shown_leader"});
+}
+
 TEST_F(BlueFlags, near_the_line) {
     frame.normalized_position = 0.01F;
     leader.lap_distance = 0.99F;
