@@ -143,6 +143,7 @@ constexpr std::array rows{
     Says{"pitwin.mandatory_last_lap", box_now | more, come_in},
     Says{"safetycar.deploy_pit_now", more, come_in},
     Says{"safetycar.full_pit_now", more, come_in},
+    Says{"safetycar.pits_open", more, come_in},
     Says{"pitwin.critical", must_stop, come_in | save_fuel, 120},
     Says{"pitwin.energy_critical", must_stop, come_in | save_fuel, 120},
     Says{"pitwin.open", must_stop | stop_lap | fuel_to_save | more, save_fuel},

@@ -16,6 +16,7 @@ enum SessionFlag : std::int32_t {  // a flag is waved first, then shown
     white = 0x2,
     yellow = 0x8 | 0x100,
     blue = 0x20,
+    one_lap_to_green = 0x200,
     caution = 0x4000 | 0x8000,
     black = 0x10000 | 0x20000  // a penalty to serve, and a disqualification
 };
@@ -92,7 +93,9 @@ void fill_flags(SessionContext& session, const Row& row) {
     const bool is_full_course = (flags & caution) != 0;  // a plain yellow is local
     session.global_yellow = is_full_course;
     session.safety_car_status = is_full_course ? safety_car::full : safety_car::none;
-    if (is_full_course) session.pit_lane = row.flag("PitsOpen") ? PitLaneRule::Open : PitLaneRule::Closed;
+    const bool is_last_lap = (flags & one_lap_to_green) != 0;  // as in shared/caution.h
+    if (is_full_course && !is_last_lap)
+        session.pit_lane = row.flag("PitsOpen") ? PitLaneRule::Open : PitLaneRule::Closed;
     session.flag_status = flag_of(flags);
 }
 

@@ -157,6 +157,8 @@ TEST_F(IracingFrame, tells_a_local_yellow_from_a_caution) {
     }
     values.set("PitsOpen", true);
     EXPECT_EQ(session_context(values.row(), nullptr).pit_lane, PitLaneRule::Open);
+    values.set("SessionFlags", 0x4000 | 0x200);
+    EXPECT_FALSE(session_context(values.row(), nullptr).pit_lane) << "one lap to green";
 }
 
 TEST(IracingSectorClock, survives_a_lap_time_that_saturates) {

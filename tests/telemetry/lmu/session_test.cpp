@@ -228,7 +228,8 @@ TEST_F(LmuSession, is_under_caution_until_the_track_is_green) {
                                Case{green_flag, 1, safety_car::full, PitLaneRule::Closed},
                                Case{full_course_yellow, 2, safety_car::full, PitLaneRule::Closed},
                                Case{full_course_yellow, 3, safety_car::full, PitLaneRule::LeadLapOnly},
-                               Case{full_course_yellow, 4, safety_car::full, PitLaneRule::Open}};
+                               Case{full_course_yellow, 4, safety_car::full, PitLaneRule::Open},
+                               Case{full_course_yellow, 5, safety_car::full, {}}};
     for (const Case& each : cases) {
         const SessionContext session = context([&] {
             game.blocks.scoring.set(scoring::phase, each.phase);

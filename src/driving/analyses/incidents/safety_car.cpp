@@ -39,6 +39,13 @@ bool is_rival_stopping(const OpponentData& car, const Tick& tick) {
            && ahead <= 3;
 }
 
+// Until now he was to stay out.
+std::optional<CoachingMessage> opened_lane(const Tick& tick) {
+    const PitAdvice advice = pit_advice(tick);
+    if (!advice.stops_now) return std::nullopt;
+    return line("pits_open", Priority::critical, {{"reason", advice.reason}, {"ctx", way_to_pits(tick)}});
+}
+
 CoachingMessage deployment(const Tick& tick, bool follows_virtual_one) {
     const PitAdvice advice = pit_advice(tick);
     const NamedValue reason{"reason", advice.reason};
@@ -64,9 +71,14 @@ void SafetyCar::judge(const Tick& tick, Lines& lines) {
                        : status == telemetry::safety_car::virtual_car ? Period::virtual_car
                                                                       : Period::none;
     const Period before = std::exchange(period_, now);
+    const bool is_closed = now == Period::full && pit_lane_is_closed(tick);
+    const bool has_opened = std::exchange(was_closed_, is_closed) && !is_closed;
+    had_pit_rule_ = now == Period::full && (had_pit_rule_ || tick.frame.session.pit_lane);
     Line found;
     if (now != before)
         found = about_change(tick, before);
+    else if (has_opened && !tick.in_pits && !has_stopped(tick))
+        found = opened_lane(tick);
     else if (now != Period::none && advice_.is_due(tick.now)) {
         found = about_stop(tick);
         if (!found) found = about_restart(tick);
@@ -91,11 +103,10 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
         since_ = tick.now;
         first_lap_ = tick.frame.lap_number;
         stops_before_ = tick.own_pits.stops;
-        is_stop_praised_ = false;
-        restart_line_.started.reset();
+        is_stop_praised_ = is_restart_told_ = false;
     }
     if (period_ == Period::virtual_car) {
-        tell_pit_wall("radio.strat.sc_deployed");
+        if (has_use_for_stop(tick)) tell_pit_wall("radio.strat.sc_deployed");
         return line("vsc_deployed", Priority::critical);
     }
     if (tick.in_pits || has_stopped(tick)) return std::nullopt;
@@ -107,7 +118,7 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
         if (std::exchange(is_stop_praised_, true) || !tick.in_pits) return std::nullopt;
         return line("pit_confirm", Priority::medium);
     }
-    if (pit_lane_is_closed(tick)) return std::nullopt;
+    if (pit_lane_is_closed(tick) || !has_use_for_stop(tick)) return std::nullopt;
     const auto& cars = tick.standings.opponents;
     const auto rival =
         std::ranges::find_if(cars, [&](const auto& car) { return is_rival_stopping(car, tick); });
@@ -124,15 +135,14 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
     return line("pit_reminder", Priority::medium, {number("count", count), {"ctx", way_to_pits(tick)}});
 }
 
-// A period takes two minutes or ten. Only games that close the pit lane show its end: it opens for all
-// before.
+// A period takes two minutes or ten. Games with a rule for the pit lane show its end: on the last lap behind
+// the safety car there is none any more.
 SafetyCar::Line SafetyCar::about_restart(const Tick& tick) {
-    const bool is_near = tick.frame.session.pit_lane == telemetry::PitLaneRule::Open;
-    if (period_ != Period::full || tick.in_pits || !is_near || tick.now - since_ < 90
-        || !restart_line_.start_if_due(tick.now))
-        return std::nullopt;
-    return line("prepare_restart", Priority::high,
-                {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))});
+    const bool is_near = had_pit_rule_ && !tick.frame.session.pit_lane;
+    if (period_ != Period::full || tick.in_pits || !is_near || is_restart_told_) return std::nullopt;
+    return Remark(line("prepare_restart", Priority::high,
+                       {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))}),
+                  [](SafetyCar& self) { self.is_restart_told_ = true; });
 }
 
 }

@@ -16,7 +16,7 @@ struct SafetyCar {
 
 private:
     enum class Period : std::uint8_t { none, virtual_car, full };
-    using Line = std::optional<coaching::CoachingMessage>;
+    using Line = std::optional<Remark>;
     Line about_change(const Tick& tick, Period before);
     Line about_stop(const Tick& tick);
     Line about_restart(const Tick& tick);
@@ -25,8 +25,9 @@ private:
     Period period_ = Period::none;
     double since_ = 0;
     std::int32_t first_lap_ = 0, stops_before_ = 0;
-    bool is_stop_praised_ = false;
-    Cooldown advice_{30}, restart_line_{120};
+    bool is_stop_praised_ = false, is_restart_told_ = false;
+    bool was_closed_ = false, had_pit_rule_ = false;  // of the pit lane, in this period
+    Cooldown advice_{30};
 };
 
 }

@@ -145,7 +145,8 @@ void Formation::follow(const Tick& tick) {
     using namespace telemetry::session_phase;
     constexpr double restart_s = 15;  // then the first corner lies behind the car
     const telemetry::SessionContext& session = tick.frame.session;
-    const bool has_safety_car = is_behind_safety_car(tick);
+    // Behind a virtual one the field goes on where it is, in its gaps.
+    const bool has_safety_car = session.safety_car_status == telemetry::safety_car::full;
     if (has_safety_car) has_seen_safety_car_ = true;
     if ((session.session_phase == pre_session || may_be_waiting(tick.frame))
         && !tick.frame.in_start_procedure())

@@ -1,6 +1,8 @@
 #include "driving/analyses/strategy/pit_advice.h"
 
 #include "base/texts.h"
+#include "driving/analyses/rivals/aim.h"
+#include "driving/readings/wheel_readings.h"
 
 #include <fmt/core.h>
 
@@ -11,6 +13,30 @@ namespace driving {
 
 using telemetry::OpponentData;
 using telemetry::PitLaneRule;
+
+namespace {
+
+// At the rate of this stint
+bool wears_out_tyres(const Tick& tick) {
+    constexpr float worn_out = 80;  // per cent
+    const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
+    const float stint = tick.laps_driven - static_cast<float>(tick.own_pits.last_stop_lap);
+    return wear && tick.laps_to_go && stint >= 2
+           && mean_of_wheels(*wear) * (1 + *tick.laps_to_go / stint) > worn_out;
+}
+
+// Formula 1 tells of no stop. But for its short races it asks for a second compound.
+bool may_owe_another_compound(const Tick& tick) {
+    constexpr std::int32_t longest_without = 10;  // laps
+    return tick.game == names::GameKind::F1 && tick.own_pits.stops == 0
+           && tick.frame.session.total_race_laps > longest_without;
+}
+
+}
+
+bool has_use_for_stop(const Tick& tick) {
+    return has_to_stop(tick) || may_owe_another_compound(tick) || wears_out_tyres(tick);
+}
 
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
 
@@ -28,6 +54,7 @@ PitAdvice pit_advice(const Tick& tick) {
     const auto because = [&](bool stops, std::string_view key, std::int64_t number = 0) {
         return PitAdvice{stops, tick.texts.translate(key, {{"n", std::to_string(number)}})};
     };
+    if (!has_use_for_stop(tick)) return because(stay_out, "safetycar.why_no_need");
     if (pit_lane_is_closed(tick)) return because(stay_out, "safetycar.why_closed");
     if (is_too_late_for_stop(tick))
         return because(stay_out, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));

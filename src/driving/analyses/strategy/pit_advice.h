@@ -13,6 +13,9 @@ struct PitAdvice {
 };
 [[nodiscard]] PitAdvice pit_advice(const Tick& tick);
 
+// He will have to stop, or his tyres do not last: without that, the cheapest stop only costs places.
+[[nodiscard]] bool has_use_for_stop(const Tick& tick);
+
 // What it costs cannot be won back before the race ends.
 [[nodiscard]] bool is_too_late_for_stop(const Tick& tick);
 

@@ -269,6 +269,10 @@ TEST_F(StartOfRace, a_restart) {
         EXPECT_EQ(drive(running, tyres, 4), Keys{});
     }
     EXPECT_EQ(drive(running, 90, 60), Keys{}) << "by then it is a race like any other";
+    frame.session.safety_car_status = telemetry::safety_car::virtual_car;
+    drive(running, 90, 0);
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(drive(running, 90, 3), Keys{}) << "he goes on where he was";
 }
 
 TEST_F(StartOfRace, whoever_joins_late_has_missed_it) {

@@ -90,11 +90,36 @@ struct SafetyCarPeriod : StopOwed {
     Keys drive(std::uint8_t status, double seconds = 1) {
         wait(seconds);
         frame.session.safety_car_status = status;
-        return SafetyCar::matters(tick) ? ask(analysis) : Keys{};
+        return SafetyCar::matters(tick) ? hear(analysis) : Keys{};
     }
 };
 
 struct BehindSafetyCar : testing::Test, SafetyCarPeriod {};
+
+TEST_F(BehindSafetyCar, the_pit_lane_opens) {
+    using telemetry::safety_car::full;
+    frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+    EXPECT_EQ(drive(full), Keys{"safetycar.deploy_stay_out"});
+    EXPECT_EQ(drive(full, 150), Keys{});
+    frame.session.pit_lane = telemetry::PitLaneRule::Open;
+    EXPECT_EQ(drive(full), Keys{"safetycar.pits_open"});
+    EXPECT_EQ(text(), "Pit lane is open. Box now. Free stop! 3 cars ahead haven't pitted yet.");
+    EXPECT_EQ(drive(full), Keys{});
+}
+
+TEST_F(BehindSafetyCar, who_needs_no_stop_hears_of_none) {
+    using namespace telemetry::safety_car;
+    frame.session.missing_mandatory_pits = 0;
+    EXPECT_EQ(drive(virtual_car), Keys{"safetycar.vsc_deployed"});
+    EXPECT_EQ(radio_calls.next(), nullptr);
+    drive(none);
+    frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+    EXPECT_EQ(drive(full), Keys{"safetycar.deploy_stay_out"});
+    EXPECT_EQ(text(), "Safety car. No stop. Keep your place.");
+    frame.session.pit_lane = telemetry::PitLaneRule::Open;
+    car(3).pit_status = CarLocation::InPitLane;
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(drive(full, 31), Keys{});
+}
 
 TEST_F(BehindSafetyCar, a_whole_period) {
     using namespace telemetry::safety_car;
@@ -113,8 +138,10 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     frame.lap_number += 3;
     EXPECT_EQ(drive(full, 31), Keys{}) << "nothing shows how long it will last";
     frame.session.pit_lane = telemetry::PitLaneRule::Open;
+    EXPECT_EQ(drive(full, 300), Keys{});
+    frame.session.pit_lane.reset();
     EXPECT_EQ(drive(full, 31), Keys{"safetycar.prepare_restart"});
-    EXPECT_EQ(drive(full, 31), Keys{});
+    EXPECT_EQ(drive(full, 300), Keys{});
     EXPECT_EQ(drive(none), Keys{"safetycar.green_flag_laps"});
     EXPECT_EQ(radio_calls.next()->values[0].value, "Safety car. We are looking at a stop.");
     EXPECT_EQ(drive(none, 100), Keys{});
@@ -140,8 +167,19 @@ TEST_F(BehindSafetyCar, what_to_do) {
         void (*change)(SafetyCarPeriod&);
     } cases[] = {
         {"safetycar.deploy_pit_now", [](SafetyCarPeriod&) {}},
-        {"safetycar.deploy_pit_now",  // for tyres
+        {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) { race.frame.session.missing_mandatory_pits = 0; }},
+        {"safetycar.deploy_pit_now",  // for tyres
+         [](SafetyCarPeriod& race) {
+             race.frame.session.missing_mandatory_pits = 0;
+             race.frame.tyre_wear = telemetry::Wheels{45, 45, 45, 45};
+             race.tick.laps_driven = 13;
+         }},
+        {"safetycar.deploy_pit_now",  // for a second compound
+         [](SafetyCarPeriod& race) {
+             race.frame.session = {.session_type = telemetry::session_type::race, .total_race_laps = 26};
+             race.tick.game = names::GameKind::F1;
+         }},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) { race.frame.session.pit_lane = telemetry::PitLaneRule::Closed; }},
         {"safetycar.deploy_stay_out", [](SafetyCarPeriod& race) { race.tick.laps_to_go = 1.5F; }},
