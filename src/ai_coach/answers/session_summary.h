@@ -34,6 +34,10 @@ struct SessionSummary {
         bool energy_ends_first = false;  // `laps` are the energy's
         bool needs_a_lap = false;        // to say how far the share of the tank goes that the game tells
         std::string strategy;
+
+        enum class ToTheEnd : std::uint8_t { unknown, lasts, is_tight, needs_stop };
+        ToTheEnd to_the_end = ToTheEnd::unknown;  // of the race
+        float save_per_lap = 0;                   // l; 0: the game tells no litres, or it is the last lap
     };
     struct Tyres {
         // FL, FR, RL, RR; core °C and psi

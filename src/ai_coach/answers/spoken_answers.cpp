@@ -83,7 +83,7 @@ std::string why_slow_answer(const Summary& session, const Texts& texts) {
     return sentences({status_answer(session, texts), focus_answer(session, texts)});
 }
 
-std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
+std::string tank_answer(const Summary::Fuel& fuel, const Texts& texts) {
     if (!fuel.litres && fuel.laps) {
         const std::string laps = whole(std::floor(*fuel.laps));
         return texts.translate(laps == "1" ? "fuel.low_one" : "fuel.low", {{"laps", laps}});
@@ -98,6 +98,27 @@ std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
         return texts.translate("voice.fuel_report_last_burn",
                                {litres, {"burn", tenths(*fuel.last_lap_burn)}});
     return texts.translate("voice.fuel_report_no_estimate", {litres});
+}
+
+std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
+    using enum Summary::Fuel::ToTheEnd;
+    switch (fuel.to_the_end) {
+        case lasts: return texts.translate("voice.fuel_lasts");
+        case needs_stop: return texts.translate("radio.strat.fuel_cannot_finish");
+        case is_tight:
+            return fuel.save_per_lap > noticeable
+                       ? texts.translate("fuel.marginal", {{"save", tenths(fuel.save_per_lap)}})
+                       : texts.translate("fuel.final_lap_tight");
+        case unknown: break;
+    }
+    return {};
+}
+
+// In a race by time nobody but the program knows how many laps are left.
+std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
+    const std::string tank = tank_answer(fuel, texts), end = end_sentence(fuel, texts);
+    if (end.empty()) return tank;
+    return fuel.laps < 1.0F && !fuel.litres ? end : sentences({tank, end});
 }
 
 std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const Texts& texts) {

@@ -2,6 +2,7 @@
 
 #include "driving/driving_snapshot.h"
 #include "driving/laps/fuel_tracker.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gmock/gmock.h>
 
@@ -135,6 +136,30 @@ TEST_F(Live, the_pit_call_names_its_lap) {
         frame.fuel = laps;
         EXPECT_THAT(facts().fuel->strategy, HasSubstr(advice));
     }
+}
+
+TEST_F(Live, the_stop_that_the_rules_ask_for_comes_first) {
+    burns(3);
+    frame.session = {.session_type = telemetry::session_type::race,
+                     .session_phase = telemetry::session_phase::running,
+                     .pit_window_start_lap = 9,
+                     .pit_window_end_lap = 17,
+                     .missing_mandatory_pits = 1};
+    frame.fuel = 12;
+    snapshot.pace = 100;
+    snapshot.laps_to_go = 6;
+    snapshot.fuel = {.litres_short = 6, .is_known = true};
+    snapshot.figures.pit_call = {PitCall::Kind::window_open, 4};
+    EXPECT_EQ(facts().race_strategy,
+              "Pit window: Mandatory stop still to make, on lap 16 at the latest (open, optimal lap: 16); "
+              "Fuel: Standard mode, 3.00L/lap, has to refuel at the mandatory stop");
+    EXPECT_EQ(facts().fuel->strategy, "");
+    frame.lap_number = 16;
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Last chance for the mandatory stop, pit this lap"));
+    frame.lap_number = 14;
+    frame.fuel = 4;
+    snapshot.figures.pit_call = {PitCall::Kind::critical, 1.3F};
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Critical fuel")) << "it ends before";
 }
 
 TEST_F(Live, one_line_says_what_another_does) {

@@ -78,6 +78,14 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     EXPECT_EQ(of_fuel({.litres = 40, .laps = 7.5F, .energy_ends_first = true}), "40.0, energy for 7");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 0}), "voice.fuel_report_no_estimate");
+    using ToTheEnd = Summary::Fuel::ToTheEnd;
+    const auto at_end = [&](ToTheEnd end, float save = 0) {
+        return of_fuel({.litres = 10, .laps = 3.5F, .to_the_end = end, .save_per_lap = save});
+    };
+    EXPECT_EQ(at_end(ToTheEnd::lasts), "10.0 for 3. voice.fuel_lasts.");
+    EXPECT_EQ(at_end(ToTheEnd::needs_stop), "10.0 for 3. radio.strat.fuel_cannot_finish.");
+    EXPECT_EQ(at_end(ToTheEnd::is_tight, 0.3F), "10.0 for 3. fuel.marginal.");
+    EXPECT_EQ(of_fuel({.laps = 0.4F, .to_the_end = ToTheEnd::is_tight}), "fuel.final_lap_tight");
 
     const auto of_tyres = [](std::optional<std::array<float, 4>> core) {
         return answer(tires, {.tyres = Summary::Tyres{core}});

@@ -35,15 +35,15 @@ MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
 }
 
 // Some games count the window in laps. Who is on his way in when it closes is too late.
-std::optional<MandatoryStop> stop_by_laps(const Tick& tick) {
-    const telemetry::SessionContext& session = tick.frame.session;
+std::optional<MandatoryStop> stop_by_laps(const telemetry::SessionContext& session, float pace,
+                                          float laps_driven) {
     const std::int32_t start = *session.pit_window_start_lap, end = *session.pit_window_end_lap;
-    const auto done = static_cast<std::int32_t>(tick.laps_driven);
+    const auto done = static_cast<std::int32_t>(laps_driven);
     const std::int32_t chances = end - 1 - done;
     if (done < start || chances < 1) return std::nullopt;
-    const auto seconds = [&](float laps) { return laps * *tick.pace; };
+    const auto seconds = [&](float laps) { return laps * pace; };
     return MandatoryStop{stage_of(chances, false), chances, seconds(static_cast<float>(start)),
-                         seconds(static_cast<float>(end)), seconds(tick.laps_driven)};
+                         seconds(static_cast<float>(end)), seconds(laps_driven)};
 }
 
 }
@@ -64,19 +64,25 @@ bool owes_stop(const telemetry::SessionContext& session) {
 }
 
 std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
-    const telemetry::SessionContext& session = tick.frame.session;
-    if (!owes_stop(session) || !tick.pace || session.session_phase != telemetry::session_phase::running)
+    return mandatory_stop(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven);
+}
+
+std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& frame, std::optional<float> pace,
+                                            float green_at_ms, float laps_driven) {
+    const telemetry::SessionContext& session = frame.session;
+    if (!owes_stop(session) || !pace || session.session_phase != telemetry::session_phase::running)
         return std::nullopt;
-    if (session.pit_window_end_lap && has_stop_window(session)) return stop_by_laps(tick);
-    const auto clock = telemetry::seconds_since_green(session, tick.green_at_ms);
+    if (session.pit_window_end_lap && has_stop_window(session))
+        return stop_by_laps(session, *pace, laps_driven);
+    const auto clock = telemetry::seconds_since_green(session, green_at_ms);
     const auto window = window_of(session, clock);
     const float now = clock.value_or(0);
     if (!window || now < window->start) return std::nullopt;
 
-    const float to_pits = (1 - lap_fraction(tick.frame, tick.pace)) * *tick.pace;  // s
+    const float to_pits = (1 - lap_fraction(frame, pace)) * *pace;  // s
     const float spare = window->end - now - to_pits;
     if (!(spare > 0)) return std::nullopt;  // too late
-    const int chances = static_cast<int>(std::min(spare / *tick.pace, 1000.0F)) + 1;
+    const int chances = static_cast<int>(std::min(spare / *pace, 1000.0F)) + 1;
     return MandatoryStop{stage_of(chances, window->is_whole_race), chances, window->start, window->end, now};
 }
 

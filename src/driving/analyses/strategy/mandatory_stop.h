@@ -21,5 +21,9 @@ struct MandatoryStop {
     float now = 0;
 };
 [[nodiscard]] std::optional<MandatoryStop> mandatory_stop(const Tick& tick);
+// For who has no tick. `pace`: s, of a normal lap
+[[nodiscard]] std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& frame,
+                                                          std::optional<float> pace, float green_at_ms,
+                                                          float laps_driven);
 
 }
