@@ -112,7 +112,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
     std::optional<Discussion> found;
     if (phase >= green) {
         found = pick_car_story(now, looks);
-        if (!found) found = pick_first_five(now, *looks.latest());
+        if (!found) found = pick_first_five(now, *looks.latest(), is_last_lap);
     }
     if (!found && !is_last_lap) found = pick_topic(now, phase < green);
     if (!found) return {};
@@ -144,8 +144,11 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
     return {};
 }
 
-std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const FieldLook& field) {
-    if (!has_passed(told_.first_five, between_same_ms, now)) return {};
+std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const FieldLook& field,
+                                                       bool is_last_lap) {
+    // Nothing else is worth a word then, and nobody wants to miss who wins.
+    const std::int64_t pause = is_last_lap ? between_discussions_ms : between_same_ms;
+    if (!has_passed(told_.first_five, pause, now)) return {};
     TopFiveRundown rundown;
     for (const StandingsEntry& car : field.cars)
         if (car.on_track && rundown.cars.size() < 5) rundown.cars.push_back(car);

@@ -2,6 +2,7 @@
 
 #include "broadcast/commentary/made_up_field.h"
 #include "broadcast/commentary/race_facts.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
 
@@ -63,6 +64,17 @@ TEST_F(QuietRace, alternates_between_the_first_five_and_topics) {
     topics.resize(3);
     EXPECT_EQ(first_five, (std::vector{30, 120, 210}));
     EXPECT_EQ(topics, (std::vector{75, 165, 255}));
+}
+
+TEST_F(QuietRace, the_last_lap_is_about_the_order_alone_and_not_silent) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::over;  // with the clock at zero they drive it
+    std::vector<int> seconds;
+    for (const auto& [second, found] : run_until(130'000)) {
+        EXPECT_TRUE(std::holds_alternative<TopFiveRundown>(found.pick));
+        seconds.push_back(second);
+    }
+    EXPECT_EQ(seconds, (std::vector{30, 75, 120}));
 }
 
 TEST_F(QuietRace, is_quiet_half_a_minute_after_a_call) {
