@@ -113,7 +113,8 @@ TEST(KnownFacts, a_text_names_the_figure_of_what_it_tells) {
     const std::set<std::string_view> need_none{"pitwin.open", "position.took_lead"};
     const TextCatalogs texts = built_in_texts();
     for (const auto& [key, wordings] : texts.at(std::string(Texts::english))) {
-        if (!what_it_says(key) || need_none.contains(key)) continue;
+        const bool says_it_in_words = key.ends_with("_one") || key.ends_with("_none");
+        if (!what_it_says(key) || need_none.contains(key) || says_it_in_words) continue;
         for (const std::string& wording : wordings) {
             NamedValues values;
             for (std::size_t at = 0; (at = wording.find('{', at)) != wording.npos; ++at)
