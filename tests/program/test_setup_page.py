@@ -6,11 +6,11 @@ from test_driving import store
 CAR = "porsche_992_gt3_r"
 
 
-def session(db, number, best_lap):
+def session(db, number, best_lap, is_wet=False):
     db.execute("INSERT INTO sessions (session_id, track_name, car_name, started_at, session_type, game) "
                "VALUES (?, 'monza', ?, ?, 0, 'acc')", (number, CAR, 1773000000 + number))
-    db.execute("INSERT INTO laps (session_id, lap_number, lap_time, is_valid, start_speed, completed_at) "
-               "VALUES (?, 2, ?, 1, 180, 1773000500)", (number, best_lap))
+    db.execute("INSERT INTO laps (session_id, lap_number, lap_time, is_valid, start_speed, completed_at, is_wet) "
+               "VALUES (?, 2, ?, 1, 180, 1773000500, ?)", (number, best_lap, is_wet))
 
 
 class SetupPage(unittest.TestCase):
@@ -23,6 +23,7 @@ class SetupPage(unittest.TestCase):
             program.click("a[href='/car/setup']")
             program.wait_for_page("Look for “Corvex”")
             with store(program) as db:
+                session(db, 0, 112.0, is_wet=True)  # what the weather cost is nothing that he found since
                 session(db, 1, 100.0)
                 db.execute("INSERT INTO setup_telemetry_history (car, track, condition_key, total_laps, last_updated, game) "
                            "VALUES (?, 'monza', 'practice_dry_dry', 10, 1, 'acc')", (CAR,))

@@ -36,7 +36,7 @@ export const setups: Recording = {
     recent_changes: [],
     history_summary: { car: of.car_name, track: "spa", condition_key: "all", total_laps: 74, confidence_level: "confident", last_updated: 1773516900 },
     lap_time_trend: [140.8, 139.6, 139.9, 137.902].map((best_lap, n) => ({
-      session_id: n + 1, timestamp: 1771000000 + n * 500000, best_lap, avg_lap: best_lap + 1.2, lap_count: 18, setup_hash: null,
+      session_id: n + 1, timestamp: 1771000000 + n * 500000, best_lap, avg_lap: best_lap + 1.2, lap_count: 18, setup_hash: null, is_wet: false,
     })),
     improvement_stats: {
       first_best_lap: 140.8, current_best_lap: 137.902, total_improvement: 2.898, improvement_percent: 2.06,

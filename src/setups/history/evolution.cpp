@@ -29,7 +29,9 @@ std::optional<database::SetupHistorySummary> summary_of(
     return all;
 }
 
-std::optional<ImprovementStatsInfo> improvement_over(const std::vector<LapTimeTrendPoint>& trend) {
+// In the dry: after a first evening in the rain, most of what was found would be the weather.
+std::optional<ImprovementStatsInfo> improvement_over(std::vector<LapTimeTrendPoint> trend) {
+    std::erase_if(trend, &LapTimeTrendPoint::is_wet);
     if (trend.size() < 2) return std::nullopt;
     const double first = trend[0].best_lap,
                  best = std::ranges::min(trend, {}, &LapTimeTrendPoint::best_lap).best_lap;
@@ -80,8 +82,12 @@ SetupEvolutionData get_setup_evolution_data(database::Database& db, const names:
     // The layout driven last: a lap of a short one would beat all others.
     for (const auto& session : sessions)
         if (session.track_layout == sessions.back().track_layout)
-            data.lap_time_trend.push_back({session.session_id, session.started_at, session.best_lap_time,
-                                           session.average_lap_time, session.total_laps});
+            data.lap_time_trend.push_back({.session_id = session.session_id,
+                                           .timestamp = session.started_at,
+                                           .best_lap = session.best_lap_time,
+                                           .avg_lap = session.average_lap_time,
+                                           .lap_count = session.total_laps,
+                                           .is_wet = session.is_wet});
     data.improvement_stats = improvement_over(data.lap_time_trend);
     return data;
 }

@@ -22,11 +22,12 @@ struct LapTimeTrendPoint {
     double best_lap = 0, avg_lap = 0;  // seconds
     std::int32_t lap_count = 0;
     std::optional<std::string> setup_hash = {};  // never filled
+    bool is_wet = false;                         // the best lap was
 };
 constexpr auto description(Of<LapTimeTrendPoint>) {
     using R = LapTimeTrendPoint;
     return record("LapTimeTrendPoint", field<&R::session_id>(), field<&R::timestamp>(), field<&R::best_lap>(),
-                  field<&R::avg_lap>(), field<&R::lap_count>(), field<&R::setup_hash>());
+                  field<&R::avg_lap>(), field<&R::lap_count>(), field<&R::setup_hash>(), field<&R::is_wet>());
 }
 
 struct SetupChangeInfo {

@@ -2,11 +2,13 @@
 #include "database/driving/driver.h"
 #include "database/driving/gear_samples.h"
 #include "database/driving/personal_bests.h"
+#include "database/driving/session_history.h"
 #include "database/reports/delta_trace.h"
 #include "database/reports/progression.h"
 #include "database/reports/session_report.h"
 
 #include <cmath>
+#include <map>
 
 using namespace database;
 
@@ -65,6 +67,27 @@ TEST_F(Reports, consistency_and_progression) {
     EXPECT_FALSE(steps[0].best_sector_1);
     EXPECT_EQ(steps[1].session_number, 2);
     EXPECT_EQ(steps[1].best_sector_3, 37);
+}
+
+TEST_F(Reports, a_session_is_wet_when_its_best_lap_was) {
+    const auto dry = start({}), wet = start({}), drying = start({}), empty = start({});
+    drive({.session = dry, .time = 100});
+    drive({.session = wet, .time = 112, .rain = 2});
+    drive({.session = wet, .time = 90, .valid = false});
+    drive({.session = drying, .time = 112, .rain = 2});
+    drive({.session = drying, .time = 101});
+    const std::map<std::int64_t, bool> expected{{dry, false}, {wet, true}, {drying, false}, {empty, false}};
+    std::map<std::int64_t, bool> steps, listed, reports;
+    const auto progression = get_session_progression(db, spa, porsche, {}).value();
+    for (const SessionProgression& step : progression) steps[step.session_id] = step.is_wet;
+    const auto sessions = list_sessions(db, {.without_tips = true}).value();
+    for (const SessionInfo& session : sessions) {
+        listed[session.session_id] = session.is_wet;
+        reports[session.session_id] = get_session_report(db, session.session_id, level)->is_wet;
+    }
+    EXPECT_EQ(steps, expected);
+    EXPECT_EQ(listed, expected);
+    EXPECT_EQ(reports, expected);
 }
 
 TEST_F(Reports, a_lap_is_measured_against_the_best_other_one_with_samples) {

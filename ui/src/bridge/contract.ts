@@ -1009,6 +1009,7 @@ export interface LapTimeTrendPoint {
   avg_lap: number;
   lap_count: number;
   setup_hash: string | null;
+  is_wet: boolean;
 }
 export interface LapTraceSample {
   t: number;
@@ -1592,6 +1593,7 @@ export interface SessionInfo {
   game: string | null;
   session_type: number | null;
   track_layout: string | null;
+  is_wet: boolean;
 }
 export interface SessionOpponents {
   opponents: OpponentData[];
@@ -1624,6 +1626,7 @@ export interface SessionProgression {
   total_laps: number;
   game: string | null;
   track_layout: string | null;
+  is_wet: boolean;
 }
 export interface SessionReport {
   session_id: number;
@@ -1639,6 +1642,7 @@ export interface SessionReport {
   mistakes: MistakeRecord[];
   struggles: StruggleArea[];
   track_layout: string | null;
+  is_wet: boolean;
 }
 export interface SessionStats {
   track_name: string;

@@ -13,11 +13,11 @@ export const carName = (id: string, game?: string | null) =>
 export const trackName = (id: string, layout?: string | null) =>
   (tracks[id.toLowerCase().replaceAll(" ", "_")] ?? inWords(id, () => false)) + (layout ? ` (${layout.replaceAll("_", " ")})` : "");
 
-// What the program calls a corner: "Turn 7", "Variante Ascari (Exit)", "Les Combes Right", or as everybody does
+// What the program calls a corner: "Turn 7", "Variante Ascari (Exit)", "Fagnes Right 1", or as everybody does
 export const cornerName = (name: string) =>
   name
     .replace(/^Turn (\d+)$/, (_, turn: string) => texts.say("corner.turn", { turn }))
-    .replace(/(?<=[ (])(Left|Right|Entry|Mid|Apex|Exit)(?=\)?$)/, (part) => texts.say(`corner.${part}`));
+    .replace(/(?<=[ (])(Left|Right|Entry|Mid|Apex|Exit)(?=\)?$| \d+$)/, (part) => texts.say(`corner.${part}`));
 
 function inWords(id: string, isShort: (word: string) => boolean): string {
   if (id !== id.toLowerCase()) return id;
@@ -84,6 +84,10 @@ export function date(seconds: number, style: Intl.DateTimeFormatOptions): string
   return new Intl.DateTimeFormat(texts.language, style).format(seconds * 1000);
 }
 
+// "Sat, Sep 5, 6:46 PM"
+export const moment = (seconds: number) =>
+  date(seconds, { weekday: "short", day: "numeric", month: "short", hour: "numeric", minute: "2-digit" });
+
 // The maker's service says a time in a form of its own choice.
 export function statedDay(stated: string | null) {
   const ms = Date.parse(stated ?? "");
@@ -93,6 +97,9 @@ export function statedDay(stated: string | null) {
 // Seconds lost, a number like others: 0.31 -> "+0.31", in German "+0,31"
 export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${number(Math.abs(seconds), 2)}`;
 
+// In the unit that goes with the speeds
+export const metresInUnit = () => (settings.config.ui.units === "imperial" ? 0.9144 : 1);
+export const distance = (metres: number) => `${number(metres / metresInUnit())} ${settings.config.ui.units === "imperial" ? "yd" : "m"}`;
 export const speed = (kmh: number) => (settings.config.ui.units === "imperial" ? kmh / 1.609344 : kmh);
 export const speedUnit = () => (settings.config.ui.units === "imperial" ? "mph" : "km/h");
 
