@@ -23,6 +23,8 @@ function trace(slower: boolean) {
   });
 }
 const [best, slow] = [trace(false), trace(true)];
+// The program was started while he was on this lap
+export const joinedMidway = ({ lapId }: { lapId: number }) => (lapId === 4 ? best : slow.filter(({ d }) => d >= 3200));
 // As a foot works the pedals: off the brake towards the apex, and gently back on the throttle
 const feathered = best.map((sample) => {
   const toApex = corners.map(([, apex]) => apex - sample.d).sort((a, b) => Math.abs(a) - Math.abs(b))[0]!;
@@ -56,12 +58,12 @@ export const report = {
   coaching_tips: tips,
   mistakes: [{ id: 1, lap_number: 2, corner_number: 3, mistake_type: "Spin", distance: 3080 } as never],
   struggles: [{ id: 1, corner_name: "Pouhon", issue_type: "ApexSpeed" } as never],
-  track_layout: null,
+  track_layout: null, is_wet: false,
 };
 
-const weeks = [140.8, 139.6, 139.9, 138.7, 138.2, 137.902].map((best_lap_time, n) => ({
+const weeks = [140.8, 139.6, 139.9, 151.9, 138.7, 138.2, 137.902].map((best_lap_time, n) => ({
   session_id: n + 1, started_at: 1771000000 + n * 500000, best_lap_time,
-  total_laps: 12, average_lap_time: best_lap_time + 1.8 - n * 0.2, overall_score: 70 + n * 4 - (n % 2) * 5,
+  total_laps: 12, average_lap_time: best_lap_time + 1.8 - n * 0.2, is_wet: best_lap_time > 150, overall_score: 70 + n * 4 - (n % 2) * 5,
 }) as never);
 const trend = (category: string, trend: string, counts: number[]) =>
   ({ category, loop_cause: null, trend, per_session: counts.map((total_tips) => ({ total_tips, laps: 10 })) }) as never;

@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 
-import { report } from "../../../pictures/review";
+import { joinedMidway, report, review } from "../../../pictures/review";
+import { play } from "../../bridge/recorded";
 import { ownSamples } from "../../parts/along";
-import { secondsOf } from "../../parts/figures";
-import { against, allCorners, bestPasses, type Delta, stretches } from "./lap/compared";
+import { cornerName, secondsOf } from "../../parts/figures";
+import { texts } from "../../state/texts.svelte";
+import { against, allCorners, bestPasses, compared, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
 import { adviceFor, coachedCorner, cornerSaid, cornersOf, type Report, spreadOf } from "./session/report";
 
@@ -48,6 +50,21 @@ test("a mistake that the best lap has, too, still costs against a better pass th
   const passes = bestPasses(delta, corners, [other]);
   expect(passes.map(({ lapId }) => lapId)).toEqual([8, 7]);
   expect(stretches(against(passes, delta), corners).map(({ lost }) => Number(lost.toFixed(3)))).toEqual([0.5, 0.2]);
+});
+
+test("of a lap that was joined midway only what was recorded is compared", async () => {
+  play({ ...review, get_lap_trace_3d: joinedMidway });
+  const lap = await compared([report.session_id, 3]);
+  expect(lap!.delta!.points[0]!.distance).toBe(3200);
+  expect(lap!.corners.map(({ name }) => name)).toEqual(["Pouhon", "Stavelot", "Bus Stop"]);
+  expect(stretches(lap!.delta!, lap!.corners)[0]!.from).toBe(3200);
+});
+
+test("the program's part of a corner's name is said in the driver's language", async () => {
+  play({ get_ui_texts: ({ locale }) => (locale === "de" ? { "corner.Right": "rechts", "corner.turn": "Kurve {turn}" } : {}) });
+  await texts.speak("de");
+  expect(["Fagnes Right 1", "Les Combes Right", "Turn 7", "Lesmo 1"].map(cornerName)).toEqual(["Fagnes rechts 1", "Les Combes rechts", "Kurve 7", "Lesmo 1"]);
+  await texts.speak("en-us");
 });
 
 test("a corner without a name of its own is known by its number", () => {

@@ -1,6 +1,6 @@
 import { type Answer, program } from "../../../bridge/program";
 import { between, ownSamples, placeOf } from "../../../parts/along";
-import { cornerName, number } from "../../../parts/figures";
+import { cornerName, distance as inOwnUnit } from "../../../parts/figures";
 import { type Corner, cornersOf, mean, type Report, timedLaps, whyNot } from "../session/report";
 
 export type Sample = Answer<"get_lap_trace_3d">[number];
@@ -11,6 +11,12 @@ export const byDistance = (sample: Sample) => sample.d;
 export const sampleAt = (trace: Sample[], distance: number) => trace[placeOf(trace, byDistance, distance)];
 export const deltaAt = (delta: Delta, distance: number) =>
   between(delta.points, (point) => point.distance, distance, (point) => point.cumulative_delta);
+
+// A lap may have been joined midway: nobody knows what was driven before this distance.
+export function beginningOf(trace: Sample[]) {
+  const nearLine = 50; // m
+  return trace.length && trace[0]!.d > nearLine ? trace[0]!.d : -Infinity;
+}
 
 // Of a game that tells no positions (iRacing) without them
 async function traceOf(lapId: number) {
@@ -61,12 +67,14 @@ export async function compared(ids: number[]) {
       return nothing;
     }
   }
-  const [trace, delta, named] = await Promise.all([
+  const [trace, whole, named] = await Promise.all([
     or<Sample[]>(traceOf(lapId), []),
     or<Delta | null>(deltaOf(report, lap), null),
     or<CornerName[]>(cornersFor(report, lapId), []),
   ]);
-  const corners = allCorners(named, report);
+  const start = beginningOf(trace);
+  const delta = whole && { ...whole, points: whole.points.filter(({ distance }, n, { length }) => distance >= start || n > length - 3) };
+  const corners = allCorners(named, report).filter(({ start_m }) => start_m >= start);
   const passes = delta ? bestPasses(delta, corners, await or(rivals(report, lap, delta), [])) : [];
   const laps = [...new Set(passes.map((pass) => pass.lapId))];
   const traces = new Map(await Promise.all(laps.map(async (id) => [id, await or<Sample[]>(traceOf(id), [])] as const)));
@@ -144,14 +152,14 @@ export function stretches(delta: Delta, corners: CornerName[]) {
   const braking = 200; // m
   if (corners.length === 0)
     return [...delta.critical_losses, ...delta.critical_gains].map((point) => ({
-      name: `${number(point.distance)} m`,
+      name: inOwnUnit(point.distance),
       at: point.distance,
       from: point.distance - braking,
       to: point.distance + braking,
       lost: delta.critical_losses.includes(point) ? point.delta : -point.delta,
       lostOnEntry: 0, // nobody knows
     }));
-  const starts = corners.map((corner, n) => (n ? Math.max(corner.start_m - braking, corners[n - 1]!.end_m) : 0));
+  const starts = corners.map((corner, n) => (n ? Math.max(corner.start_m - braking, corners[n - 1]!.end_m) : delta.points[0]!.distance));
   return corners.map(({ name, start_m, end_m }, n) => {
     const [from, at, to] = [starts[n]!, (start_m + end_m) / 2, starts[n + 1] ?? delta.points.at(-1)!.distance];
     const [before, middle, behind] = [from, at, to].map((place) => deltaAt(delta, place)) as [number, number, number];
