@@ -93,10 +93,13 @@ class Review(unittest.TestCase):
             program.start()
             program.click("nav a", "Sessions")
             program.wait_for_page("Your best lap was 2:14.100.")
+            program.script("document.querySelector('[role=listbox]').dispatchEvent(new KeyboardEvent('keydown', {key: 'ArrowDown', bubbles: true}))")
+            program.wait_for_page("Your best lap was 2:15.100.")
             program.click("main button", "Delete session")
             program.click("main button.grave")
+            program.wait_for_page("Your best lap was 2:16.100.")  # the next older one, never today's
             program.click("nav a", "Progress")
-            program.wait_for_page("4.00 s since your first session", "Sessions\n5")
+            program.wait_for_page("4.80 s since your first session", "Sessions\n5")
             self.assertEqual(program.script("return document.querySelector('main form input').value"), "2:13.500")
 
     def test_a_pass_in_a_race_is_seen_at_its_time(self):

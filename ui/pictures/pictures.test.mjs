@@ -68,7 +68,7 @@ test("a game is chosen and a session read by keys alone", { timeout: 60_000 }, a
   const chosen = () => browser.run(`return document.querySelector("[aria-selected=true] .track")?.textContent`);
   await expect.poll(chosen).toBe("Monza");
   await browser.press("End");
-  await expect.poll(chosen).toBe("Brands Hatch (indy)");
+  await expect.poll(chosen).toBe("Brands Hatch");
 });
 
 test("an overlay is switched on and resized by keys alone", { timeout: 60_000 }, async () => {
@@ -88,7 +88,7 @@ test("a session is deleted only when that is meant", { timeout: 60_000 }, async 
   const asked = () => browser.run(`return document.querySelector("[role=group] p")?.textContent ?? ""`);
   await browser.show("sessions");
   await button("Delete session");
-  await expect.poll(asked).toContain("permanently");
+  await expect.poll(asked).toMatch(/^.+, Sat, Mar 14, .+permanently/); // which of them
   await browser.press("Enter"); // on "Keep it"
   await expect.poll(asked).toBe("");
 });
@@ -109,6 +109,25 @@ test("a lap opens from its session, plays, and Back returns", { timeout: 60_000 
   await expect.poll(driven, patiently).toBeGreaterThan(20);
   await browser.run("history.back()");
   await expect.poll(shown, patiently).toContain("Pouhon cost you the most");
+});
+
+test("an old session of one game is still chosen, and in sight, after a look at its lap", { timeout: 60_000 }, async () => {
+  await browser.show("sessions");
+  await browser.run(`const games = document.querySelector("main select");
+    games.value = "lmu";
+    games.dispatchEvent(new Event("change", { bubbles: true }))`);
+  const chosen = () => browser.run(`return document.querySelector("[aria-selected=true] .track")?.textContent`);
+  await expect.poll(chosen, patiently).toBe("Circuit de la Sarthe");
+  await browser.run(`document.querySelector("[role=listbox]").focus()`);
+  await browser.press("End");
+  const place = () => browser.run(`return document.querySelector("[aria-selected=true]")?.ariaPosInSet ?? ""`);
+  const last = await browser.run(`return document.querySelector("[role=option]").ariaSetSize`);
+  await expect.poll(place, patiently).toBe(last);
+  await click("2:18.714");
+  await expect.poll(shown, patiently).toContain("slower than your best");
+  await browser.run("history.back()");
+  await expect.poll(place, patiently).toBe(last);
+  expect(await browser.run(`return document.querySelector("main select").value`)).toBe("lmu");
 });
 
 test("the first start is done by keys alone, and ends on Now", { timeout: 60_000 }, async () => {

@@ -6,7 +6,7 @@ import { noRig, pedalsSetUp, rig, shakers } from "./controls";
 import { broadcast, broadcastPictures } from "./broadcast";
 import { graphics, graphicsPictures } from "./graphics";
 import { liveries, liveriesPictures } from "./liveries";
-import { report, review } from "./review";
+import { joinedMidway, report, review } from "./review";
 import { advisory, setups } from "./setups";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
@@ -113,6 +113,7 @@ const sessions = (count: number) =>
       game,
       session_type: 0,
       track_layout,
+      is_wet: n % 9 === 4,
     };
   });
 const long = "Müller-Großmannsdörfer <img src=x onerror=alert(1)> 🏁 \u202eedoc ".repeat(8);
@@ -271,6 +272,7 @@ export const pictures: Record<string, Picture> = {
   "lap-no-advice": { path: "/review/lap", answers: { get_session_report: { ...report, coaching_tips: [] } } },
   "lap-alone": { path: "/review/lap/2000/3", answers: { get_delta_trace: null } },
   "lap-without-positions": { path: "/review/lap/2000/3", answers: { get_lap_trace_3d: [] } },
+  "lap-joined-midway": { path: "/review/lap/2000/3", answers: { get_lap_trace_3d: joinedMidway } },
   "lap-nothing": { path: "/review/lap", answers: { get_latest_traced_lap: null } },
   "lap-refused": { path: "/review/lap/2000/3", answers: { get_session_report: damaged } },
   progress: { path: "/review/progress" },

@@ -6,6 +6,15 @@ class Place {
 
   constructor() {
     addEventListener("popstate", () => (this.path = location.pathname));
+    addEventListener("keydown", this.#step);
+  }
+
+  // The web view has no keys of its own
+  #step(event: KeyboardEvent) {
+    const steps = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!steps || !event.altKey || event.ctrlKey || event.shiftKey) return;
+    event.preventDefault();
+    history.go(steps);
   }
 
   go(path: string) {
