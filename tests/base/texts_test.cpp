@@ -94,7 +94,7 @@ TEST(Texts, say_a_driver_with_imperial_units_what_his_pages_show) {
         {"en-us",
          "pitwin.fuel_add_mfd",
          {{"add", "38"}, {"mfd", "52"}},
-         "Set 38 liters for the stop. It's on 52 now."},
+         "Set 38 liters for the stop. It's set to 52 now."},
     };
     for (const auto& [language, key, values, said] : cases)
         EXPECT_EQ(texts.translate_in(language, key, values), said) << language << ' ' << key;

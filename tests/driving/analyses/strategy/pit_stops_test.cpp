@@ -193,7 +193,7 @@ TEST_F(PitCalls, the_amount_of_fuel_that_is_set_in_the_car) {
     frame.mfd_fuel_to_add = 20;
     EXPECT_EQ(at_lap(20, 3), Keys{"pitwin.open"});
     EXPECT_EQ(at_lap(20, 3), Keys{"pitwin.fuel_add_mfd"});
-    EXPECT_EQ(text(), "Set 26 liters for the stop. It's on 20 now.");
+    EXPECT_EQ(text(), "Set 26 liters for the stop. It's set to 20 now.");
     frame.mfd_fuel_to_add = 22;
     EXPECT_EQ(at_lap(20, 3), Keys{}) << "nearly the same again";
 }
