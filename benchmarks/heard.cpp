@@ -210,6 +210,8 @@ constexpr std::array survey{
     "--laps 8 --seed 4 --players-pace 0.985 --spare 0.3 --at 150,cut,1 --at 300,cut,1 --at 400,penalty,1 "
     "--at 600,damage,0.4",
     "--laps 8 --cars 1 --spare -3",
+    "--laps 8 --seed 6 --spare -1 --safety-car 400,800,120",
+    "--laps 8 --seed 7 --virtual-safety-car 420,640",
     "--laps 7 --seed 5 --players-pace 1.25 --until-green 60",
     // Lapped by cars that are hardly faster; a minute behind the next one
     "--laps 8 --players-pace 1.06 --stops 0 --at 120,spin,110",

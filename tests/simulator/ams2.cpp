@@ -133,6 +133,7 @@ private:
                               : is_being_lapped(moment, player)                    ? blue
                               : laps > 0 && laps_left == 1 && !player.has_finished ? last_lap
                                                                                    : 0);
+        page_.set(page::yellow_flag, yellow_phase_of(moment.caution));
         page_.set(page::viewed_car, moment.player);
     }
 

@@ -89,6 +89,17 @@ Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(pla
             plan_car(plan_, grid, car, driver && car == plan.player() ? &*driver : nullptr, passes_);
     finish_race();
     note_happenings();
+    if (plan_.safety_car) hold_up(*plan_.safety_car);
+}
+
+void Drive::hold_up(const SafetyCar& safety_car) {
+    end_ = safety_car.seen(end_);
+    for (Happening& happening : happenings_) {
+        const double planned = std::exchange(happening.at, safety_car.seen(happening.at));
+        if (!happening.time_ms) continue;
+        const double began = safety_car.seen(planned - *happening.time_ms / 1000.0);
+        happening.time_ms = milliseconds(happening.at - began);
+    }
 }
 
 // In a race the first one ends it for all: they finish when they next come to the line.
@@ -278,6 +289,13 @@ TrackFlag Drive::flag_at(double time) const {
 }
 
 Moment Drive::at(double time) const {
+    if (!plan_.safety_car) return planned(time);
+    Moment moment = planned(plan_.safety_car->planned(time));
+    plan_.safety_car->hold_up(moment);
+    return moment;
+}
+
+Moment Drive::planned(double time) const {
     constexpr double spare_time = 300;  // of a race over laps
     constexpr double until_taken_away = 60;
     const bool race = plan_.kind == Kind::race, by_time = race && plan_.by_time;

@@ -2,6 +2,7 @@
 #include "base/record/describe.h"
 #include "lap_plan.h"
 #include "player.h"
+#include "safety_car.h"
 
 #include <algorithm>
 #include <array>
@@ -54,6 +55,7 @@ struct Plan {
     std::vector<int> repaired = {};       // on their first lap, at its end
     std::vector<int> brake_at_flag = {};  // right behind the line
     bool has_stops = true;                // else only who is repaired comes in
+    std::optional<SafetyCar> safety_car = {};
 
     [[nodiscard]] int player() const { return std::min(4, cars - 1); }  // his car, by index
 };
@@ -155,6 +157,7 @@ struct Moment {
     bool has_started = false, is_over = false;
     bool is_stopped = false;  // by a red flag; it goes on later
     TrackFlag flag = TrackFlag::none;
+    Caution caution = Caution::none;
     int player = 0;              // index of the driver's own car, or of the one in the picture
     bool is_watched = false;     // somebody only watches
     std::vector<CarState> cars;  // by index
@@ -214,6 +217,7 @@ private:
         std::size_t last = 0;  // index of the lap that ends with it
     };
 
+    [[nodiscard]] Moment planned(double time) const;
     void finish_race();
     void brake_behind_line(Car& car);
     [[nodiscard]] double time_of(const Plan::Crash& crash) const;
@@ -222,6 +226,7 @@ private:
     void note_laps(std::size_t car);
     void note_passes();
     void note_best_laps();
+    void hold_up(const SafetyCar& safety_car);
     [[nodiscard]] CarState state_of(const Car& car, double time) const;
     void fill_stint(CarState& state, const Car& car, const Lap& lap, double time) const;
     static void fill_times(CarState& state, const Car& car, const Lap& lap);

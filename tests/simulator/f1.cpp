@@ -116,6 +116,9 @@ F1Packet F1::session_packet(const Moment& moment) const {
     fields.set(only::marshal_zones, 19);
     fields.set(only::second_sector, as_float(length / 3));
     fields.set(only::third_sector, as_float(length * 2 / 3));
+    constexpr std::uint8_t full = 1, virtual_one = 2;
+    if (moment.caution != Caution::none)
+        fields.set(s::safety_car, moment.caution == Caution::virtual_car ? virtual_one : full);
     const CarState* player = player_of(moment);
     if (player && player->stage == Stage::formation) fields.set(s::safety_car, formation_lap);
     return packet;

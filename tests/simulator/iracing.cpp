@@ -205,7 +205,8 @@ private:
 
     void set_session(const Moment& moment, bool drives) {
         constexpr std::int32_t chequered_flag = 0x1, yellow = 0x8, blue = 0x20, black = 0x10000,
-                               disqualified = 0x20000, can_drive = 0x40000, repair = 0x100000;
+                               disqualified = 0x20000, can_drive = 0x40000, repair = 0x100000,
+                               one_lap_to_green = 0x200, caution = 0x4000;
         const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
         const State state = state_of(moment);
         const auto rain = as_float(moment.choices.rain);  // to 5
@@ -215,6 +216,8 @@ private:
         row_.set("SessionUniqueID", unique_id_);
         row_.set("SessionState", static_cast<std::int32_t>(state));
         row_.set("SessionFlags", can_drive | (moment.flag == TrackFlag::yellow ? yellow : 0)
+                                     | (moment.caution > Caution::virtual_car ? caution : 0)
+                                     | (moment.caution == Caution::last_lap ? one_lap_to_green : 0)
                                      | (is_being_lapped(moment, own) ? blue : 0)
                                      | (own.penalty == Penalty::disqualified ? disqualified : 0)
                                      | (owes(own.penalty) ? black : 0) | (own.front_damage > 0.7 ? repair : 0)
@@ -223,7 +226,7 @@ private:
         row_.set("PlayerCarIdx", iracing_own_entry(moment));
         row_.set("CamCarIdx", moment.player);
         row_.set("IsReplayPlaying", !drives);
-        row_.set("PitsOpen", true);
+        row_.set("PitsOpen", moment.caution != Caution::pits_closed);
         row_.set("AirTemp", as_float(moment.choices.air));
         row_.set("TrackTemp", 30.0F);
         row_.set("Skies", 1);

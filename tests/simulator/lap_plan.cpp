@@ -24,7 +24,12 @@ Profile standing(SpeedProfile profile, double seconds) {
     return std::make_shared<const SpeedProfile>(std::move(profile));
 }
 
-void count_laps(std::vector<Lap>& laps, bool is_race) {
+void count_laps(std::vector<Lap>& laps, const Plan& plan) {
+    const bool is_race = plan.kind == Kind::race;
+    const auto is_held_up = [&](const Lap& lap) {
+        return plan.safety_car && lap.end() > plan.safety_car->from
+               && lap.start < plan.safety_car->planned(plan.safety_car->until);
+    };
     for (std::size_t i = 1; i < laps.size(); ++i) {
         const Lap& before = laps[i - 1];
         Lap& lap = laps[i];
@@ -36,9 +41,10 @@ void count_laps(std::vector<Lap>& laps, bool is_race) {
         const auto better = [&](std::size_t best) {
             return best == 0 || before.duration() < laps[best].duration() ? i - 1 : best;
         };
-        lap.best = timed ? better(before.best) : before.best;
+        const bool may_be_best = timed && !is_held_up(before);
+        lap.best = may_be_best ? better(before.best) : before.best;
         lap.best_but_first =
-            timed && before.completed > 0 ? better(before.best_but_first) : before.best_but_first;
+            may_be_best && before.completed > 0 ? better(before.best_but_first) : before.best_but_first;
     }
     for (std::size_t i = laps.size() - 1; i > 0; --i)
         laps[i - 1].until_timed = laps[i].is_timed() ? 0 : laps[i].until_timed + 1;
@@ -199,7 +205,7 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
     if (!race && !plan.runs.empty()) {
         driven = 1;
         laps = laps_of_runs(plan, car, flying, pace, profiles);
-        count_laps(laps, race);
+        count_laps(laps, plan);
         return result;
     }
 
@@ -256,7 +262,7 @@ CarPlan plan_car(const Plan& plan, const Grid& grid, int car, Player* driver, st
                         .ends_in_lane = comes_in,
                         .green = lap == 1 && race ? laps.back().green : std::nullopt});
     }
-    count_laps(laps, race);
+    count_laps(laps, plan);
     return result;
 }
 

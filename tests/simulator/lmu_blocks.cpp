@@ -29,6 +29,7 @@ Rotation orientation_of(double direction) {
 std::uint8_t phase_of(const Moment& moment) {
     if (moment.is_over) return session_over;
     if (moment.is_stopped) return session_stopped;
+    if (yellow_phase_of(moment.caution) > 0) return full_course_yellow;
     if (moment.kind != Kind::race || moment.has_started) return green_flag;
     return std::ranges::all_of(moment.cars, stands_on_grid) ? grid_walk : formation_lap;
 }
@@ -98,10 +99,11 @@ void LmuBlocks::set_standings(const Moment& moment, Screen screen, int session) 
     scoring.set(scoring::count, static_cast<std::int32_t>(rows));
 }
 
-// A yellow flag in its sector alone: nobody here slows down, as all would behind a safety car.
+// A yellow flag in its sector alone, where nobody else slows down
 void LmuBlocks::set_flags(const Moment& moment) {
     const std::int8_t shown = moment.flag == TrackFlag::yellow ? 1 : 0;
     scoring.set(scoring::sector_flags, {0, shown, 0});
+    scoring.set(scoring::yellow, yellow_phase_of(moment.caution));
 }
 
 void LmuBlocks::set_session(const Moment& moment, int session) {

@@ -16,6 +16,7 @@ inline std::vector<int> numbers_of(Arguments& arguments, const std::string& name
 
 // --kind race --cars 20 --laps 5 --seed 1 --until-green 40 --scatter 1 --plant KIND,METRES,SIZE,FROM[-TO] ...
 // --players-pace 1.3 --easy 4,6 --by-time 1 --laps-after-zero 1 --formation-lap 1 --standing-start 1
+// --safety-car FROM,UNTIL[,PITS-CLOSED-FOR] --virtual-safety-car FROM,UNTIL, all in s
 // --crash CAR,LAPS[,SECONDS] ... --repaired CAR,... --brake-at-flag CAR,... --stops 0 --share-name CAR,WITH
 // of a practice: --runs 2,1
 // --garage-before-line 1 --time-trial 1
@@ -41,6 +42,13 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
         if (!car || !laps) Arguments::refuse(text);
         plan.crashes.push_back(
             {*car, *laps, parts.size() > 2 ? number_from<double>(parts[2]) : std::nullopt});
+    }
+    for (const bool is_virtual : {false, true}) {
+        const auto when = numbers_of(arguments, is_virtual ? "--virtual-safety-car" : "--safety-car");
+        if (when.size() < 2) continue;
+        plan.safety_car =
+            SafetyCar{.from = double(when[0]), .until = double(when[1]), .is_virtual = is_virtual};
+        if (when.size() > 2) plan.safety_car->pits_closed_for = when[2];
     }
     if (const std::vector<int> pair = numbers_of(arguments, "--share-name"); pair.size() == 2)
         share_name(pair[0], pair[1]);

@@ -30,6 +30,16 @@ inline bool is_being_lapped(const Moment& moment, const CarState& car) {
     });
 }
 
+// The phase of a full-course yellow, as the games of one old engine number them. They know no virtual one.
+inline std::int8_t yellow_phase_of(Caution caution) {
+    switch (caution) {
+        case Caution::pits_closed: return 2;
+        case Caution::pits_open: return 4;
+        case Caution::last_lap: return 5;
+        default: return 0;
+    }
+}
+
 inline bool stands_on_grid(const CarState& car) { return car.stage == Stage::grid; }
 
 // A race's first lap, where it is timed from the green light also for who comes to the line on the move

@@ -125,6 +125,8 @@ private:
                   moment.time_left > 0 && !by_laps ? as_float(moment.time_left) : -1);
         if (moment.by_time) set_pit_window(moment);
         page_.set(page::yellow_flag, moment.flag == TrackFlag::yellow);
+        const Whole everywhere = moment.caution > Caution::virtual_car;
+        page_.set(page::sector_yellows, {everywhere, everywhere, everywhere});
         page_.set(page::blue_flag,
                   is_being_lapped(moment, moment.cars[static_cast<std::size_t>(moment.player)]));
     }

@@ -46,6 +46,9 @@ std::string truth_of(const Moment& moment) {
     add(true, stages[static_cast<std::size_t>(car.stage)]);
     add(true, places[static_cast<std::size_t>(car.place)]);
     add(true, flags[static_cast<std::size_t>(moment.flag)]);
+    constexpr std::array cautions{"", "virtual safety car", "safety car, pits closed",
+                                  "safety car, pits open", "last lap behind the safety car"};
+    add(true, cautions[static_cast<std::size_t>(moment.caution)]);
     constexpr std::array penalties{"",          "owes a drive-through", "owes a stop", "has a time penalty",
                                    "lost best", "disqualified"};
     add(true, penalties[static_cast<std::size_t>(car.penalty)]);

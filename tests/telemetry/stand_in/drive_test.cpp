@@ -52,6 +52,26 @@ TEST(StandInDrive, what_happens_is_what_its_moments_show) {
     EXPECT_GT(passes, 5);
 }
 
+TEST(StandInDrive, behind_a_safety_car_all_take_longer_and_keep_their_places) {
+    Plan plan{.cars = 6, .laps = 4, .has_stops = false};
+    const Drive free(plan);
+    plan.safety_car = SafetyCar{.from = 200, .until = 500};
+    const Drive held_up(plan);
+    EXPECT_NEAR(held_up.end() - free.end(), 0.4 * 300, 0.01);
+    EXPECT_EQ(held_up.at(190).caution, Caution::none);
+    EXPECT_EQ(held_up.at(230).caution, Caution::pits_closed);
+    EXPECT_EQ(held_up.at(490).caution, Caution::last_lap);
+    for (const Happening& happening : held_up.happenings()) {
+        if (happening.what != Happening::What::lap) continue;
+        const Moment after = held_up.at(happening.at + 0.01);
+        const CarState& car = after.cars[static_cast<std::size_t>(*happening.car)];
+        EXPECT_EQ(car.completed_laps, happening.lap);
+        EXPECT_NEAR(*car.last_lap * 1000, *happening.time_ms, 2);
+        EXPECT_NEAR(car.last_lap_sectors[0] + car.last_lap_sectors[1] + car.last_lap_sectors[2],
+                    *car.last_lap, 0.001);
+    }
+}
+
 TEST(StandInDrive, no_car_jumps) {
     for (const Plan& plan : {Plan{.cars = 5, .laps = 3}, Plan{.cars = 5, .laps = 1, .formation_lap = true},
                              Plan{.cars = 5, .laps = 1, .standing_start = true},
