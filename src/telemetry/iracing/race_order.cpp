@@ -42,7 +42,8 @@ bool RaceOrder::has_given_up(const Cars& cars, std::size_t car) const {
            && cars.laps_done[car] < static_cast<std::int32_t>(last_seen_[car]);
 }
 
-void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, bool flag_is_out, double now) {
+void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, bool flag_is_out,
+                     bool is_watched, double now) {
     constexpr double news_takes = 3;  // s, from a crossing to the game's own place for it
     if (flag_is_out) find_finishers(cars, racers, now);
     std::vector<std::size_t> moving;
@@ -62,7 +63,10 @@ void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, b
             taken.push_back(places_[car]);
         }
     }
-    std::ranges::sort(moving, std::greater(), [&](std::size_t car) { return progress(car); });
+    // Who races may be sent the nearest cars alone, and cannot know at once who is out.
+    const auto is_out = [&](std::size_t car) { return is_watched && has_given_up(cars, car); };
+    std::ranges::sort(moving, std::greater(),
+                      [&](std::size_t car) { return std::pair(!is_out(car), progress(car)); });
     std::int32_t place = 0;
     for (const std::size_t car : moving) {
         do ++place;

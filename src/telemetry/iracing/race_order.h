@@ -21,8 +21,10 @@ struct Cars {
 // later; here it stands where it drives.
 class RaceOrder {
 public:
-    // `racers`: their indexes. `flag_is_out`: the leader comes home about now, or has.
-    void step(const Cars& cars, const std::vector<std::size_t>& racers, bool flag_is_out, double now);
+    // `racers`: their indexes. `flag_is_out`: the leader comes home about now, or has. `is_watched`: by
+    // somebody who does not race himself.
+    void step(const Cars& cars, const std::vector<std::size_t>& racers, bool flag_is_out, bool is_watched,
+              double now);
 
     [[nodiscard]] std::int32_t place(std::size_t car) const { return places_[car]; }  // 0: none
     [[nodiscard]] bool has_finished(std::size_t car) const { return finishes_[car].has_value(); }

@@ -207,7 +207,8 @@ SessionOpponents standings(const Row& row, const SessionText* text, RaceOrder& o
     if (scene.race && scene.is_under_way) {
         std::vector<std::size_t> racers;
         for (const DriverEntry* racer : scene.racers) racers.push_back(index_of(*racer));
-        order.step(scene.cars, racers, state_of(row) > State::racing, row.wide_real("SessionTime"));
+        order.step(scene.cars, racers, state_of(row) > State::racing, !scene.driver,
+                   row.wide_real("SessionTime"));
     }
     SessionOpponents standings;
     for (const DriverEntry* racer : scene.racers) {

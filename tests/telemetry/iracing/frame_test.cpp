@@ -375,6 +375,17 @@ TEST_F(IracingRace, leaves_no_place_empty_for_who_has_given_up) {
     EXPECT_EQ(look(4).player_position, 3) << "the other drives on, too far away to be seen";
 }
 
+TEST_F(IracingRace, shows_a_viewer_no_hole_where_a_car_has_left) {
+    values.set("PlayerCarIdx", 9);  // does not race
+    look(4);
+    values.set("CarIdxTrackSurface", PerCar<std::int32_t>{-1, 3, 3, 3, 3});
+    laps[0] = -1;
+    fractions[0] = -1;
+    std::vector<std::int32_t> now_in;
+    for (const OpponentData& car : look(4).opponents) now_in.push_back(*car.race_position);
+    EXPECT_EQ(now_in, (std::vector<std::int32_t>{5, 1, 2, 3, 4}));
+}
+
 TEST_F(IracingRace, has_no_time_for_who_was_ahead_at_the_last_crossing) {
     behind_leader[1] = 99;  // of a lap of 100 s, and half a lap behind by now
     EXPECT_EQ(look(4).opponents[1].delta_to_leader_ms.value_or(0), 0);
