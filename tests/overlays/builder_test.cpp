@@ -531,10 +531,37 @@ TEST_F(Gaps, add_up_to_the_last_car_home_though_others_roll_past_each_other) {
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "1200 1200", "2000 800", "2500 500"}));
 }
 
+// Their times are as old as the last point where they were measured.
+TEST_F(Gaps, of_two_who_fight_are_none_but_short) {
+    const auto set = [&](std::int32_t id, std::int32_t behind_leader, float place) {
+        cars()[static_cast<std::size_t>(id - 1)].delta_to_leader_ms = behind_leader;
+        cars()[static_cast<std::size_t>(id - 1)].lap_distance = place;
+    };
+    for (const std::int32_t place : {1, 2, 3, 4, 5}) add_car(place, place);
+    set(1, 0, 0.5F), set(2, 4000, 0.46F), set(3, 3900, 0.459F), set(4, 9000, 0.41F), set(5, 9900, 0.401F);
+    run();
+    EXPECT_EQ(tower()[2], "4100 100");
+    EXPECT_EQ(feed<DriverComparisonData>("driver_comparison")->back.position, 3);
+
+    set(2, 0, 0.499F), set(3, 4000, 0.46F);
+    run(400);
+    EXPECT_EQ(tower()[1], "100 100") << "for the lead";
+    EXPECT_EQ(feed<DriverComparisonData>("driver_comparison")->back.position, 2);
+
+    cars()[1].speed = 0.0F;
+    run(400);
+    EXPECT_EQ(tower()[1], "- -") << "he stands, and is passed";
+    EXPECT_EQ(feed<DriverComparisonData>("driver_comparison")->back.position, 5);
+    set(3, 8900, 0.46F), set(4, 8800, 0.3F);
+    run();
+    EXPECT_EQ(tower()[3], "8900 -") << "just out of the pits, with an old time";
+}
+
 TEST_F(Gaps, of_nothing_were_not_measured_yet) {
     for (const int place : {1, 2, 3}) {
         Car& car = add_car(place, place);
         car.delta_to_leader_ms = car.gap_to_front_ms = 0;
+        car.lap_distance = 0.01F - 0.001F * static_cast<float>(place);
     }
     run();
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "- -", "- -"}));

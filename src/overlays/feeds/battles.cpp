@@ -15,11 +15,6 @@ ComparedDriver compared(const Car& car) {
             plausible(car.best_lap_time_ms)};
 }
 
-bool drives(const Car& car) {
-    constexpr float stands = 5;  // km/h
-    return is_on_track(car) && !(car.speed.value_or(NAN) < stands);
-}
-
 struct Neighbours {
     std::optional<float> ahead, behind;
 };

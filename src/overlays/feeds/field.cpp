@@ -110,6 +110,21 @@ void forget_gaps(Field& field) {
     }
 }
 
+// By their places on the track, ms: their times are as old as the last point where they were measured, and
+// say nothing of two who have passed each other since.
+std::optional<std::int32_t> wheel_to_wheel(const Car& front, const Car& back) {
+    constexpr float near = 0.005F;             // of a lap
+    constexpr std::int32_t any_lap = 100'000;  // ms; until one is driven, as it is about tenths
+    const auto fights = [](const Car& car) {
+        return drives(car) && car.lap_distance > 0 && car.has_finished != true;
+    };
+    const float distance = std::fabs(front.lap_distance - back.lap_distance);
+    const float apart = std::min(distance, 1 - distance);
+    if (!fights(front) || !fights(back) || !(apart < near)) return std::nullopt;
+    const auto lap = static_cast<float>(plausible(back.best_lap_time_ms).value_or(any_lap));
+    return std::max(saturated<std::int32_t>(std::round(apart * lap)), 1);
+}
+
 // Some games tell only the gap to the car in front. 0 is none: right after the start nobody has measured yet.
 // For a car in the pits some go on telling the gap that it came in with, and one until it crosses the line.
 // Behind the flag the cars swap places on the road: those still out are behind them as they finished.
@@ -119,19 +134,24 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
         const Car* home = find_home(finished, car);
         return home ? home->delta_to_leader_ms : car.delta_to_leader_ms;
     };
+    const bool has_begun = std::ranges::any_of(
+        field.cars, [](const Car& car) { return car.delta_to_leader_ms > 0 || car.gap_to_front_ms > 0; });
     const Car* front = nullptr;
     std::optional<std::int32_t> front_behind_leader;
     std::int32_t longest = 0;
     for (Car& car : field.cars) {
+        const bool follows = front && car.race_position == *front->race_position + 1;
+        const bool is_on_his_lap = front && front->laps_behind_leader == car.laps_behind_leader;
+        const auto close = has_begun && follows && is_on_his_lap ? wheel_to_wheel(*front, car) : std::nullopt;
         // Some leave whole laps out of the time.
-        if (front && front->laps_behind_leader != car.laps_behind_leader) longest = 0;
-        if (car.delta_to_leader_ms && *car.delta_to_leader_ms < longest) {
+        if (front && !is_on_his_lap) longest = 0;
+        if (car.delta_to_leader_ms && *car.delta_to_leader_ms <= longest) {
             const bool is_old = !is_on_track(car) || longest - *car.delta_to_leader_ms >= just_passed;
-            car.delta_to_leader_ms = is_old ? std::nullopt : std::optional(longest);
+            car.delta_to_leader_ms = is_old ? std::nullopt : std::optional(longest + close.value_or(0));
         }
         for (auto* gap : {&car.gap_to_front_ms, &car.delta_to_leader_ms})
             if (*gap == 0) gap->reset();
-        const bool follows = front && car.race_position == *front->race_position + 1;
+        if (!car.delta_to_leader_ms && !car.gap_to_front_ms) car.gap_to_front_ms = close;
         if (car.race_position == 1)
             car.delta_to_leader_ms = 0;
         else if (!car.delta_to_leader_ms && follows && front_behind_leader && car.gap_to_front_ms)
@@ -320,6 +340,11 @@ std::optional<std::string> manufacturer_of(const Car& car) {
 
 bool is_on_track(const Car& car) {
     return car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
+}
+
+bool drives(const Car& car) {
+    constexpr float stands = 5;  // km/h
+    return is_on_track(car) && !(car.speed.value_or(NAN) < stands);
 }
 
 bool is_in_pit_lane(const Car& car) {
