@@ -335,6 +335,7 @@ void EventSelector::stopped_cars(Tick& tick) {
         CarMemory& car = session_.cars[*index];
         const bool is_new = !std::exchange(car.stop_seen, true) && !is_first_look;
         if (!is_new || !tick.facts.is_race() || !tick.is_green() || listed.name.empty()) continue;
+        session_.stopped.push_back(car_entry(listed));
         if (is_within(car.accident, tick.now(), of_its_accident))
             log_info("[COMMENTARY] stop for car {} skipped, its accident was just called", *index);
         else
@@ -483,6 +484,11 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
         finish.winner = finish.classification.front();
     finish.fastest_lap = fastest_of(tick.facts);
     if (!finish.fastest_lap && session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
+    for (const CarEntry& car : session_.stopped) {
+        const overlays::Car* listed = find_car(tick.facts.field, car.car);
+        const bool drives = listed && !tick.facts.memory.session.stopped.is_stopped(listed->id);
+        if (!drives && !session_.cars[car.car].finish_seen) finish.retired.push_back(car);
+    }
     tick.add(std::move(finish), now, of_the_course);
     finishing_order(tick, order, now);
     session_.result_called = true;
@@ -491,8 +497,16 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
 // Behind the podium, as far as it was not called at the flag: in equal parts of five at most
 void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, EventTime now) {
     constexpr std::size_t at_once = 5;
+    constexpr std::uint16_t read_out = 10;
+    std::vector<GridEntry> last_home;
+    const bool went_on_behind = std::ranges::any_of(order, [&](const GridEntry& each) {
+        return each.position > read_out && session_.cars[each.car].finish_called;
+    });
     std::erase_if(order, [&](const GridEntry& each) {
-        return each.position < 4 || each.position > 10 || session_.cars[each.car].finish_called;
+        const CarMemory& car = session_.cars[each.car];
+        const bool is_left = each.position > read_out && car.finish_seen && !car.finish_called;
+        if (is_left && went_on_behind) last_home.push_back(each);
+        return each.position < 4 || each.position > read_out || car.finish_called;
     });
     const std::size_t parts = (order.size() + at_once - 1) / at_once;
     for (std::size_t part = 0, from = 0; part < parts; ++part) {
@@ -501,6 +515,10 @@ void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, Ev
                  now, of_the_order);
         from = to;
     }
+    // With the last one over the line the race is over, before anybody could call him.
+    if (last_home.size() > at_once) return;
+    for (const GridEntry& car : last_home)
+        tick.add(Finisher{car.driver, car.car, car.position}, now, of_the_order);
 }
 
 void EventSelector::session_start(Tick& tick, EventTime now) {

@@ -56,6 +56,7 @@ struct RaceFinish {
     std::vector<CarEntry> classification;
     std::optional<CarEntry> winner;  // unless his own call was heard
     std::optional<CarEntry> fastest_lap;
+    std::vector<CarEntry> retired = {};  // whose stop on the track was seen
 };
 struct FinishingOrder {
     std::vector<GridEntry> finishers;

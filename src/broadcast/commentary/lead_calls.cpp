@@ -290,6 +290,12 @@ private:
             phrase.tails.emplace_back("race_fastest_lap");
             phrase.values.push_back({"fastest", finish.fastest_lap->driver});
         }
+        if (const auto& retired = finish.retired; !retired.empty() && retired.size() <= 3) {
+            std::vector<std::string> names;
+            for (const CarEntry& car : retired) names.push_back(car.driver);
+            phrase.tails.emplace_back("race_retired");
+            phrase.values.push_back({"retired", join_with_and(names)});
+        }
         return phrase;
     }
 
@@ -311,7 +317,7 @@ private:
             return one_pool(keys.penalty, {{"driver", stop.driver},
                                            {"penalty", std::string(penalty_kind_name(*stop.penalty))}});
         const bool is_race = job_.session == SessionKind::race,
-                   tells_place = is_race && has_time_for_a_fact();
+                   tells_place = is_race && (has_time_for_a_fact() || has_led_of_late(own_name, stop.car));
         if constexpr (std::is_same_v<Stop, PitEntry>)
             if (const auto next = is_race ? next_leader(own_name, stop.car) : std::nullopt)
                 return one_pool("pit_entry_lead", {{"driver", stop.driver}, {"next", *next}});
@@ -367,6 +373,14 @@ private:
         const FieldLook* look = knows_.looks.near(job_.event_time);
         const StandingsEntry* row = look ? find_row(*look, driver, car) : nullptr;
         return row ? std::optional(row->race_position) : std::nullopt;
+    }
+
+    // Of one who gave the lead up to stop, everybody wants to know where he comes out.
+    [[nodiscard]] bool has_led_of_late(std::string_view driver, std::uint16_t car) const {
+        return std::ranges::any_of(knows_.looks.all(), [&](const auto& look) {
+            const StandingsEntry* row = find_row(*look, driver, car);
+            return row && row->race_position == 1;
+        });
     }
 
     // Who takes the lead when this car stops, if it has it

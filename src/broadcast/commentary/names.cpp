@@ -154,7 +154,8 @@ CommentaryJob label_job_drivers(CommentaryJob job, const FieldLook* latest, sett
             if constexpr (requires { event.overtakes; }) labels.put(event.overtakes);
             if constexpr (requires { event.pole; }) labels.put(event.pole), labels.put(event.front_row);
             if constexpr (requires { event.classification; })
-                labels.put(event.classification), labels.put(event.winner), labels.put(event.fastest_lap);
+                labels.put(event.classification), labels.put(event.winner), labels.put(event.fastest_lap),
+                    labels.put(event.retired);
             if constexpr (requires { event.finishers; }) labels.put(event.finishers);
             if constexpr (requires { event.grid; }) labels.put(event.grid);
         },

@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "broadcast/commentary/analyst.h"
 #include "broadcast/commentary/lead_calls.h"
 #include "broadcast/commentary/made_up_field.h"
@@ -105,7 +106,7 @@ std::vector<Case> every_job() {
         {"pit_entry", at(500, PitEntry{"Ann", 0, {}}, SessionKind::qualifying)},
         {"pit_entry_call_pos", at(500, PitEntry{"Cat", 2, {}})},
         {"pit_entry_penalty", at(500, PitEntry{"Ann", 0, stop_go_10})},
-        {"pit_exit", plain(PitExit{"Ann", 0, {}})},
+        {"pit_exit", plain(PitExit{"Cat", 2, {}})},
         {"pit_exit", at(500, PitExit{"Ann", 0, {}}, SessionKind::practice)},
         {"pit_exit_call_pos", at(500, PitExit{"Ann", 0, {}})},
         {"pit_exit_penalty", plain(PitExit{"Ann", 0, drive_through})},
@@ -117,7 +118,7 @@ std::vector<Case> every_job() {
         {"finisher_rest", plain(Finisher{"Ann", 0, 21})},
         {"race_finish", plain(RaceFinish{all, all[0], all[3]})},
         {"race_finish", plain(RaceFinish{{all[0], all[1]}, all[0], {}})},
-        {"race_finish_unknown", plain(RaceFinish{all, {}, {}})},
+        {"race_finish_unknown", plain(RaceFinish{all, {}, {}, {all[4], all[5]}})},
         {"finishing_order", plain(FinishingOrder{{grid[3], grid[4], grid[5]}})},
         {"finishers", plain(FinishingOrder{{grid[3], grid[4], grid[5]}, true})},
     };
@@ -231,6 +232,7 @@ TEST_F(EveryPhrase, is_put_together_from_its_parts) {
               "Ann crosses the line to win it! The top step of the podium belongs to Ann.");
     EXPECT_EQ(line("race_finish", 1),
               "Ann wins the race! Bea finishes second and Cat third. Dan had the fastest lap.");
+    EXPECT_THAT(line("race_finish_unknown", 1), testing::EndsWith("Eve and Fay didn't make it to the flag."));
     EXPECT_EQ(line("finishing_order", 3), "The others in the top ten. Fourth, Dan. Fifth, Eve. Sixth, Fay.");
     EXPECT_EQ(line("finishing_order", 2),
               "Also in the top ten, Dan in fourth, Eve in fifth and Fay in sixth.");
@@ -272,6 +274,33 @@ TEST_F(EveryPhrase, of_a_stop_or_a_race_is_heard_in_races_alone) {
     }
     EXPECT_FALSE(commentary_reply_lines(memory, at(500, PitEntry{"Ann", 0, {}}, SessionKind::qualifying),
                                         looks, settings::CarNaming::names));
+}
+
+TEST_F(EveryPhrase, of_an_answer_does_not_repeat_the_call) {
+    BoothMemory memory{.picker = LinePicker(pools, 1)};
+    const auto sentences = [](const std::vector<std::string>& all) {
+        std::set<std::string> found;
+        for (const std::string& line : all)
+            for (std::size_t from = 0, to = 0; from < line.size(); from = to + 1) {
+                to = std::min(line.find_first_of(".!?", from), line.size());
+                const std::string_view sentence = trim(std::string_view(line).substr(from, to - from));
+                if (std::ranges::count(sentence, ' ') > 1) found.emplace(sentence);
+            }
+        return found;
+    };
+    for (const auto& [key, job] : every_job()) {
+        const auto reply = commentary_reply_lines(memory, job, looks, settings::CarNaming::names);
+        if (!reply) continue;
+        const auto call = sentences(lines(job)), answer = sentences(all_lines(pools, *reply));
+        for (const std::string& sentence : answer)
+            EXPECT_FALSE(call.contains(sentence)) << key << ": " << sentence;
+    }
+}
+
+TEST_F(EveryPhrase, tells_where_he_comes_out_who_gave_up_the_lead) {
+    EXPECT_THAT(lines(plain(PitExit{"Ann", 0, {}})), testing::Each(testing::HasSubstr("first")));
+    EXPECT_THAT(lines(plain(PitExit{"Bea", 1, {}})),
+                testing::Not(testing::Contains(testing::HasSubstr("second"))));
 }
 
 TEST_F(EveryPhrase, names_cars_as_the_settings_say) {
@@ -339,7 +368,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
 
     check(rundown_lines(race, names), "rundown");
 
-    EXPECT_EQ(asked_for.size(), 144U);
+    EXPECT_EQ(asked_for.size(), 145U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

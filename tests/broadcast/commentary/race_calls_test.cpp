@@ -174,6 +174,25 @@ TEST_F(Calls, those_behind_the_podium_a_few_at_a_time) {
     EXPECT_THAT(lead_line(4).text, HasPattern("DriverI.*DriverJ.*DriverK.*DriverL"));
 }
 
+// With him the race is over.
+TEST_F(Calls, the_last_one_home_like_all_before_him) {
+    report_like_acc(false);
+    start_race();
+    enter_cars(13);
+    run_until(100);
+    said.clear();
+    race.frame.session.session_phase = phases::over;
+    for (std::int32_t id = 0; id < 12; ++id) car(id).has_finished = true;
+    run_until(170);
+    car(12).has_finished = true;
+    run_until(230);
+    EXPECT_EQ(count("race_finish"), 1);
+    const auto names_the_last = [&](const Line& line) {
+        return line.speaker == Speaker::lead && line.text.contains(driver_of(12));
+    };
+    EXPECT_EQ(std::ranges::count_if(said, names_the_last), 1);
+}
+
 TEST_F(Calls, the_result_also_behind_a_replay) {
     start_race();
     run_until(100);
@@ -450,6 +469,23 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     EXPECT_THAT(called(), testing::ElementsAre("21.0 accident", "27.0 accident"));
     EXPECT_TRUE(is_from("accident_stopped", lead_line(1))) << lead_line(1).text;
     EXPECT_TRUE(log.has("[COMMENTARY] stop for car 2 skipped, its accident was just called"));
+}
+
+TEST_F(Calls, in_the_result_who_has_stopped_for_good) {
+    report_like_acc(false);
+    start_race();
+    run_until(20);
+    car(2).speed = car(3).speed = 0;
+    run_until(60);
+    car(3).speed = 200;
+    run_until(100);
+    race.frame.session.session_phase = phases::over;
+    for (const std::int32_t id : {0, 1, 3, 4, 5}) car(id).has_finished = true;
+    run_until(200);
+    const auto result = std::ranges::find(said, "race_finish", &Line::variant);
+    ASSERT_NE(result, said.end());
+    EXPECT_THAT(result->text,
+                HasPattern("(DriverC didn't make it to the flag|No finish today for DriverC)[.]$"));
 }
 
 // The last phase begins before the leader is home, and the game renews places a lap late.
