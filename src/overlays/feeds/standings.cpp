@@ -47,7 +47,7 @@ std::optional<std::int32_t> gap_to_previous_entry(const TimingTowerEntry& entry,
                                                   const TimingTowerEntry& previous) {
     if (!(entry.delta_to_leader_ms >= 0 && previous.delta_to_leader_ms >= 0)) return std::nullopt;
     const std::int32_t gap = *entry.delta_to_leader_ms - *previous.delta_to_leader_ms;
-    return gap > 0 ? std::optional(gap) : std::nullopt;  // while it stands in its box, its own time is old
+    return gap >= 0 ? std::optional(gap) : std::nullopt;  // while it stands in its box, its own time is old
 }
 
 std::optional<std::string> standings_gap_text(const Field& field, const Car& car) {

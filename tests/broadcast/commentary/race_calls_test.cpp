@@ -188,7 +188,7 @@ TEST_F(Calls, the_last_one_home_like_all_before_him) {
     run_until(230);
     EXPECT_EQ(count("race_finish"), 1);
     const auto names_the_last = [&](const Line& line) {
-        return line.speaker == Speaker::lead && line.text.contains(driver_of(12));
+        return line.speaker == Speaker::lead && line.text.find(driver_of(12)) != std::string::npos;
     };
     EXPECT_EQ(std::ranges::count_if(said, names_the_last), 1);
 }
