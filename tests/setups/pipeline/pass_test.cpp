@@ -1,5 +1,6 @@
 #include "setups/pipeline/pass.h"
 
+#include "base/assets.h"
 #include "base/log.h"
 #include "setups/cars/brake_ducts.h"
 #include "setups/pipeline/filters.h"
@@ -291,6 +292,14 @@ TEST_F(Pass, any_bar_that_has_moved_since_has_answered_how_the_car_slid) {
     add("dampers_too_soft", increase(FrontBumpDamper)).session_id = 7;
     EXPECT_THAT(fates(),
                 ElementsAre("superseded", "rear_wing: 6.00 -> 5.00", "bump_slow_front: 5.00 -> 6.00"));
+}
+
+TEST(Refusals, the_page_has_words_for_each_in_every_language) {
+    for (const std::string_view file : asset_names("texts/pages/")) {
+        const std::string texts = *asset(file);
+        for (const SkipKind& refusal : skip_kinds)
+            EXPECT_THAT(texts, testing::HasSubstr(fmt::format("\"held.{}\"", refusal.name))) << file;
+    }
 }
 
 TEST_F(Pass, a_balance_step_that_lap_times_took_back_is_not_made_by_the_other_bar) {
