@@ -1,6 +1,24 @@
 #include "setups/cars/known_car.h"
 
 namespace setups {
+namespace {
+
+void take_ranges(CarSetupLimits& limits, const AcCarData& car) {
+    const auto take = [&](Slot slot, std::string_view section) {
+        const AcSetupRange* range = car.range(section);
+        if (range && !range->show_clicks)
+            limits.set_known(slot, {.min = rounded(range->min), .max = rounded(range->max)});
+    };
+    take(Slot::rear_wing, "WING_2");
+    take(Slot::front_splitter, "WING_1");
+    take(Slot::arb_front, "ARB_FRONT");
+    take(Slot::arb_rear, "ARB_REAR");
+    take(Slot::diff_preload, "DIFF_POWER");
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        take(Slot::camber + wheel, ac_wheel_section("CAMBER", wheel));
+}
+
+}
 
 std::int32_t KnownCar::allowed(Slot slot, std::int32_t wanted, std::int32_t current) const {
     const auto own = range(slot);
@@ -31,6 +49,7 @@ KnownCar known_car(names::GameKind game, std::string name, LmuCar lmu, std::opti
     KnownCar car{.game = game, .name = std::move(name), .lmu = std::move(lmu)};
     car.limits = param_range_for_car(game, car.name, car.lmu.garage.get());
     if (ac_data) car.ac_data = std::make_shared<const AcCarData>(std::move(*ac_data));
+    if (car.ac_data && car.limits) take_ranges(*car.limits, *car.ac_data);
     if (car.ac_data) car.ac_window = ac_pressure_window(car.name, *car.ac_data);
     return car;
 }

@@ -36,10 +36,12 @@ std::optional<PerWheel<float>> all_wheels(const SectionedSetup& file, std::strin
     return values;
 }
 
-// Some cars store their bars in N/m. One of our clicks would be the softest bar that such a car has.
-bool counts_otherwise(const SectionedSetup& own_file, std::string_view section, std::int32_t ours) {
+// Some cars store their bars in N/m. One of our clicks would be the softest bar that such a car has, and the
+// car's default no better than what the driver has chosen.
+bool is_left_to_driver(const SectionedSetup& own_file, std::string_view section, std::int32_t ours,
+                       bool is_default) {
     constexpr std::int32_t beyond_any_click = 1000;
-    return section.starts_with("ARB_") && ours < beyond_any_click
+    return section.starts_with("ARB_") && (ours < beyond_any_click || is_default)
            && own_file.whole(section, value_key) >= beyond_any_click;
 }
 
@@ -84,7 +86,8 @@ SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, S
     set("ABS", values.abs);
     set("TRACTION_CONTROL", values.tc);
     for (const auto& [section, value] : whole_settings)
-        if (setup.ac_car || !counts_otherwise(file, section, values.*value)) set(section, values.*value);
+        if (!is_left_to_driver(file, section, values.*value, setup.ac_car != nullptr))
+            set(section, values.*value);
     if (const auto bias = ac_front_bias(setup, variant)) file.set("FRONT_BIAS", value_key, *bias);
     return file;
 }

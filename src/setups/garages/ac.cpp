@@ -38,11 +38,11 @@ SectionedSetup sections_of(const AcBaselineSetup& baseline) {
     set_wheels("CAMBER", 10, {b.camber_lf, b.camber_rf, b.camber_lr, b.camber_rr});
     set_wheels("TOE", 1, {b.toe_lf, b.toe_rf, b.toe_lr, b.toe_rr});
     set("ABS", b.abs);
-    set("TC", b.tc);
+    set("TRACTION_CONTROL", b.tc);
     set("ARB_FRONT", b.arb_front);
     set("ARB_REAR", b.arb_rear);
     set("BRAKE_POWER_MULT", b.brake_power);
-    set("BRAKE_BIAS", b.brake_bias);
+    set("FRONT_BIAS", b.brake_bias);
     set("DIFF_POWER", b.diff_power);
     set("WING_1", b.wing_front);
     set("WING_2", b.wing_rear);
@@ -57,6 +57,25 @@ SectionedSetup defaults_of(const AcCarData& car) {
     for (const auto& [section, range] : car.ranges)
         if (const auto value = range.usable_default()) file.set(section, "VALUE", fmt::format("{}", *value));
     return file;
+}
+
+// Where the setup starts becomes the default of what the car's files offer. Its own baseline comes before
+// their defaults, another car's after them, and neither leaves their ranges.
+AcCarData started_from(AcCarData car, const SectionedSetup& baseline, bool is_borrowed) {
+    constexpr float any_click = 1000;
+    const SectionedSetup named = defaults_of(car);
+    const auto value_in = [](const SectionedSetup& file, const std::string& section) {
+        return number_from<float>(file.text(section, "VALUE").value_or(""));
+    };
+    for (auto& [section, range] : car.ranges) {
+        const auto of_car = value_in(named, section), of_baseline = value_in(baseline, section);
+        if (range.show_clicks && of_baseline && !is_borrowed)  // its clicks have no range that we know
+            range = {.default_value = of_baseline, .min = -any_click, .max = any_click};
+        if (range.show_clicks) continue;
+        range.default_value = is_borrowed ? of_car : of_baseline;
+        if (!range.usable_default()) range.default_value = is_borrowed ? of_baseline : of_car;
+    }
+    return car;
 }
 
 const AcBaselineSetup* own_baseline(const BaselineQuestion& asked, const std::string& track) {
@@ -106,11 +125,18 @@ bool start_from_baseline(const BaselineQuestion& asked, FoundBaseline& found) {
     found.is_makeshift = !baseline;
     if (!baseline) baseline = borrowed_baseline(asked, track);
     if (!baseline && !asked.car.ac_data) return false;
-    if (!baseline) setup.ac_car = asked.car.ac_data;
-    apply_ac_setup_ini(setup, baseline ? sections_of(*baseline) : defaults_of(*setup.ac_car));
+    SectionedSetup file = baseline ? sections_of(*baseline) : SectionedSetup();
+    if (asked.car.ac_data) {
+        setup.ac_car =
+            std::make_shared<const AcCarData>(started_from(*asked.car.ac_data, file, found.is_makeshift));
+        for (const auto& [section, range] : setup.ac_car->ranges) file.sections.erase(section);
+        for (auto& [section, keys] : defaults_of(*setup.ac_car).sections) file.sections[section] = keys;
+    }
+    apply_ac_setup_ini(setup, file);
     for (SetupVariant& variant : setup.variants)
         variant.tyre_pressures_psi = setup.variant(practice_dry).tyre_pressures_psi;
-    const bool are_the_cars_own = !baseline && setup.ac_car->static_pressure[front_axle];
+    const bool are_the_cars_own =
+        found.is_makeshift && setup.ac_car && setup.ac_car->static_pressure[front_axle];
     if (!are_the_cars_own && !asked.wet) normalize_pressures(setup);
     return true;
 }

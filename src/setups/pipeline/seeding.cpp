@@ -101,7 +101,9 @@ struct Seeding {
         const bool is_ride_height = slots.first == Slot::ride_height || slots.first == Slot::ride_height + 2;
         for (std::size_t i = 0; i < (is_ride_height ? 2 : slots.count); ++i) {
             const Slot slot = slots.first + i;
-            std::int32_t click = car.adopted(slot, *click_at(source, slot));
+            const std::int32_t driven = *click_at(source, slot);
+            std::int32_t click = car.adopted(slot, driven);
+            if (setup.ac_car && click != driven) continue;      // that was another car's number
             if (is_spring(slot) && !car.garage().tells_clicks)  // where each car has a scale of its own
                 click = std::min(click, std::max(click_at(before, slot), stiffest_spring));
             set_click_at(setup.values, slot, click);

@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "setups/baselines/baseline_setup.h"
 #include "setups/baselines/name_match.h"
+#include "setups/formats/ac_file.h"
 #include "setups/pipeline/live_values.h"
 #include "setups/pipeline/pressures.h"
 #include "setups/pipeline/seeding.h"
@@ -113,6 +114,31 @@ TEST(BaselineSetup, ac_falls_back_to_its_class_and_then_to_the_cars_own_files) {
     const KnownCar street = known_car(GameKind::AC, "mod", {}, data);
     EXPECT_THAT(baseline_setup_for({baselines, street, "drift"}, {})->variant(race_dry).tyre_pressures_psi,
                 are_psi({28, 28, 18, 18}));
+}
+
+TEST(BaselineSetup, an_ac_car_with_open_files_never_leaves_its_own_ranges) {
+    const Baselines baselines = load_baselines(GameKind::AC);
+    const auto data = parse_ac_car_data(
+        "[ARB_FRONT]\nMIN=60000\nMAX=160000\nSTEP=10000\nDEFAULT=110000\n"
+        "[ARB_REAR]\nMIN=20000\nMAX=90000\nSTEP=10000\n"
+        "[WING_2]\nMIN=0\nMAX=5\nDEFAULT=3\n[DIFF_POWER]\nMIN=0\nMAX=90\n",
+        "");
+    // The first borrows the baseline of the second, which has the safer wing.
+    for (const auto& [name, wing] : {std::pair("urd_gt3_venom", 3), {"bmw_z4_gt3", 4}}) {
+        const KnownCar car = known_car(GameKind::AC, name, {}, data);
+        ManagedSetup setup = baseline_setup_for({baselines, car, "spa"}, {}).value();
+        DrivenSetup earlier{snapshot_of(setup, race_dry)};  // from when it was given another car's numbers
+        earlier.snapshot.arb_front = 4;
+        earlier.snapshot.rear_wing = 8;
+        build_race_companion(setup, race_dry, {&earlier}, car);
+        const auto value = [file = compose_ac_setup(setup, race_dry, {})](const char* section) {
+            return file.whole(section, "VALUE");
+        };
+        EXPECT_EQ(value("ARB_FRONT"), 110000) << name;
+        EXPECT_EQ(value("ARB_REAR"), std::nullopt) << "nobody knows where it stands";
+        EXPECT_EQ(value("WING_2"), wing) << name;
+        EXPECT_EQ(value("DIFF_POWER"), 20) << name << " names no default, so the baseline's stands in";
+    }
 }
 
 TEST(BaselineSetup, a_borrowed_one_fits_the_weather) {
