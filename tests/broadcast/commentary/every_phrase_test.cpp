@@ -186,7 +186,7 @@ std::vector<Discussion> every_discussion() {
                                 {ClosingIn{bea, ann, 2000}},
                                 {ClosingIn{bea, ann, 1500}},
                                 {TopFiveRundown{.cars = {ann}, .leader_is_new = true}}};
-    for (std::uint8_t topic = 0; topic < 9; ++topic) all.push_back({EvergreenTopic{topic}});
+    for (std::uint8_t topic = 0; topic < 9; ++topic) all.emplace_back().pick = EvergreenTopic{topic};
     return all;
 }
 
