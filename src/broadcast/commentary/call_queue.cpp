@@ -310,6 +310,8 @@ void CallQueue::drop_finisher(std::uint16_t car, std::uint16_t position) {
     std::erase_if(jobs_, [&](CommentaryJob& job) {
         if (auto* finish = std::get_if<RaceFinish>(&job.what); finish && position == 1 && finish->winner)
             if (finish->winner->car == car) finish->winner.reset();
+        const auto* finisher = as<Finisher>(job);
+        if (finisher && finisher->car == car) return true;  // the result came while he was on air
         auto* order = std::get_if<FinishingOrder>(&job.what);
         if (order) std::erase_if(order->finishers, [&](const GridEntry& each) { return each.car == car; });
         return order && order->finishers.empty();

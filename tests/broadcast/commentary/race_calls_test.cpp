@@ -182,15 +182,20 @@ TEST_F(Calls, the_last_one_home_like_all_before_him) {
     run_until(100);
     said.clear();
     race.frame.session.session_phase = phases::over;
-    for (std::int32_t id = 0; id < 12; ++id) car(id).has_finished = true;
+    for (std::int32_t id = 0; id < 11; ++id) car(id).has_finished = true;
     run_until(170);
+    car(11).has_finished = true;
+    run_until(170.5);  // he is on air
     car(12).has_finished = true;
     run_until(230);
     EXPECT_EQ(count("race_finish"), 1);
-    const auto names_the_last = [&](const Line& line) {
-        return line.speaker == Speaker::lead && line.text.find(driver_of(12)) != std::string::npos;
-    };
-    EXPECT_EQ(std::ranges::count_if(said, names_the_last), 1);
+    for (const std::int32_t id : {11, 12})
+        EXPECT_EQ(std::ranges::count_if(said,
+                                        [&](const Line& line) {
+                                            return line.speaker == Speaker::lead
+                                                   && line.text.find(driver_of(id)) != std::string::npos;
+                                        }),
+                  1);
 }
 
 TEST_F(Calls, the_result_also_behind_a_replay) {
