@@ -5,6 +5,7 @@
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
 #include "driving/driving_snapshot.h"
+#include "driving/laps/lap_result.h"
 #include "driving/laps/sector_clock.h"
 #include "driving/reference/references.h"
 
@@ -168,6 +169,7 @@ void SectorComparison::judge(const Tick& tick, Lines& lines) {
 
 void SectorComparison::lap_done(const Tick& tick, Lines& lines) {
     lap_done_at_ = tick.at;
+    take_stored_time(tick);
     auto line = std::exchange(until_lap_is_done_, std::nullopt);
     if (!line) return;
     line->line.priority = Priority::low;
@@ -231,6 +233,16 @@ SectorComparison::Line SectorComparison::compare(const Tick& tick, const Sector&
     line.values.push_back(delta);
     line.reason = tick.texts.translate(verdict.reason, {delta});
     return loss > 0 ? told_slow(std::move(line), sector) : Remark(std::move(line));
+}
+
+// The store makes the last sector fit the time of the lap. As measured it would differ from itself, once the
+// lap is the best one.
+void SectorComparison::take_stored_time(const Tick& tick) {
+    auto &last = last_.back(), &best = best_[sectors - 1];
+    if (!last || !tick.lap || !tick.lap->sectors) return;
+    const double stored = tick.lap->sectors->back();
+    if (best == last) best = stored;
+    last = stored;
 }
 
 void SectorComparison::publish(const Tick& tick, DrivingSnapshot& snapshot) const {

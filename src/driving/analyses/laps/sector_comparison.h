@@ -34,6 +34,7 @@ private:
     static Line compare(const Tick& tick, const Sector& sector, double best);
     static Remark told_slow(coaching::CoachingMessage line, const Sector& sector);
     [[nodiscard]] bool is_worn_out(const coaching::CoachingMessage& line) const;
+    void take_stored_time(const Tick& tick);
     bool repeats_loss(std::size_t sector, double loss, double threshold);
 
     std::array<std::optional<double>, sectors> best_{};  // s, of this session

@@ -3,6 +3,7 @@
 #include "driving/analyses/laps/lap_summary.h"
 #include "driving/analyses/laps/sector_comparison.h"
 #include "driving/analyses/phrases.h"
+#include "driving/driving_snapshot.h"
 #include "driving/readings/traffic_hold.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
@@ -59,6 +60,19 @@ TEST_F(SectorLines, let_the_time_of_the_lap_go_first) {
     comparison.lap_done(tick, lines);
     ASSERT_EQ(lines.waiting().size(), 1U);
     EXPECT_EQ(lines.waiting().front().line.priority, coaching::Priority::low);
+}
+
+TEST_F(SectorLines, a_best_lap_s_last_sector_is_the_best_one) {
+    (void)drive(29'980, 2);
+    LapResult lap{.sectors = std::array{30.0, 30.0, 30.0}};  // as stored
+    tick.lap = &lap;
+    Lines lines;
+    comparison.lap_done(tick, lines);
+    references.best->best_sector_3 = 30;
+    DrivingSnapshot shown;
+    comparison.publish(tick, shown);
+    EXPECT_EQ(shown.sectors[2].time, 30);
+    EXPECT_EQ(shown.sectors[2].best, 30);
 }
 
 TEST_F(SectorLines, name_a_loss_that_repeats_itself) {
