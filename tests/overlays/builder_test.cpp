@@ -170,6 +170,32 @@ TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
     EXPECT_NEAR(needed(20), 44.85, 0.01) << "he will stop, and had better fill up";
 }
 
+TEST_F(Feeds, know_whether_fuel_and_stint_last_to_the_flag) {
+    driving::FuelTracker tracker;
+    tracker.set_baseline(3);
+    state.fuel.set(tracker);
+    frame.fuel = 4.5F;
+    frame.session.stint_time_remaining_ms = 120'000;
+    struct Case {
+        std::optional<float> laps_to_go;
+        float energy_laps;
+        bool fuel_lasts, stint_lasts;
+    };
+    for (const auto& [laps, energy, fuel_lasts, stint_lasts] : {Case{{}, 9, false, false},
+                                                                {1.6F, 9, false, false},
+                                                                {1.3F, 9, true, false},
+                                                                {1.1F, 9, true, true},
+                                                                {1.1F, 1, false, true},
+                                                                {0.F, 9, true, true}}) {
+        state.driving.set({.pace = 100, .laps_to_go = laps});
+        frame.session.ve_fraction = energy / 10;
+        frame.session.ve_per_lap = 0.1F;
+        run();
+        EXPECT_EQ(feed<FuelData>("fuel")->is_enough, fuel_lasts) << laps.value_or(-1);
+        EXPECT_EQ(feed<StintData>("stint")->is_last, stint_lasts) << laps.value_or(-1);
+    }
+}
+
 TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
     struct Moment {
         std::array<bool, 3> home;         // of cars 1 to 3
@@ -880,6 +906,22 @@ TEST_F(Feeds, who_has_given_up_stays_in_the_leaderboard) {
     back.car_number = gone.car_number;
     run();
     EXPECT_EQ(shown().size(), 3U) << "he has rejoined";
+}
+
+// As in Assetto Corsa Competizione, until its broadcast speaks
+TEST_F(Feeds, nobody_is_out_who_was_listed_before_the_game_told_that_the_race_waits) {
+    frame.opponents.player_position = 1;
+    frame.opponents.player_name = "Elif Eriksen";
+    frame.session.session_phase = telemetry::session_phase::running;
+    run();
+    frame.session.session_phase = telemetry::session_phase::formation_lap;
+    add_car(2, 2);
+    run(400);
+    EXPECT_EQ(feed<TimingTowerData>("timing_tower")->entries.size(), 2U);
+    cars().clear();
+    run(400);
+    EXPECT_EQ(feed<TimingTowerData>("timing_tower")->entries.size(), 1U)
+        << "who leaves the grid is not listed";
 }
 
 TEST_F(Feeds, who_comes_back_with_the_id_of_another_is_still_himself) {

@@ -200,7 +200,9 @@ void LapsAfterZero::step(Field& field, const telemetry::SessionContext& session)
 
 void Retired::step(const Field& field, const telemetry::SessionContext& session, Instant now) {
     namespace phases = telemetry::session_phase;
-    if (!session.is_race() || session.session_phase.value_or(phases::running) < phases::running) return;
+    if (!session.is_race()) return;
+    // Who leaves the grid has given nothing up. A game may call it running until it tells all.
+    const bool has_begun = session.session_phase.value_or(phases::running) >= phases::running;
     for (const Car& car : field.cars) {
         if (car.name.empty()) continue;  // the game tells only the driver's own place
         // Who comes back may get the id of another who has left.
@@ -208,10 +210,10 @@ void Retired::step(const Field& field, const telemetry::SessionContext& session,
             std::ranges::find_if(seen_, [&](const Seen& each) { return is_same_car(each.car, car); });
         if (known == seen_.end())  // a team-mate may have taken over
             known = std::ranges::find(seen_, car.id, [](const Seen& each) { return each.car.id; });
-        if (known == seen_.end())
-            seen_.push_back({car, now});
-        else
+        if (known != seen_.end())
             *known = {car, now};
+        else if (has_begun)
+            seen_.push_back({car, now});
     }
 }
 

@@ -12,6 +12,7 @@
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace overlays {
 namespace {
@@ -66,13 +67,15 @@ std::optional<FuelData> fuel(const Moment& now) {
     const auto reach = driving::shown_reach(now.fuel, litres, now.frame).value_or(driving::Reach{});
     if (!litres && !(reach.laps > 0)) return std::nullopt;
     const auto known = now.fuel.best_known();
+    const auto needed =
+        known.source == "baseline" ? needed_on_baseline(now, known.per_lap) : now.driving.fuel_stop.needed;
     return FuelData{.litres = litres,
                     .per_lap = known.per_lap,
                     .source = std::string(known.source),
                     .laps_left = reach.laps,
                     .by_energy = reach.by_energy,
-                    .needed = known.source == "baseline" ? needed_on_baseline(now, known.per_lap)
-                                                         : now.driving.fuel_stop.needed};
+                    .needed = needed,
+                    .is_enough = reach.is_enough(now.driving.laps_to_go) && !(needed > litres)};
 }
 
 std::optional<PitStrategyData> pit_strategy(const Moment& now) {
@@ -168,8 +171,13 @@ std::optional<PitTrackerData> PitStops::pit_tracker(const Moment& now) const {
 std::optional<StintData> PitStops::stint(const Moment& now) const {
     const telemetry::SessionContext& session = now.frame.session;
     const auto limit = [](std::optional<std::int32_t> ms) { return ms > 0 ? ms : std::nullopt; };
-    return StintData{limit(session.stint_time_remaining_ms), limit(session.total_stint_time_remaining_ms),
-                     now.frame.tyre_age_laps, now.frame.lap_number - own_first_lap_};
+    const float until_flag_s = now.driving.laps_to_go.value_or(NAN) * now.driving.pace.value_or(NAN);
+    const auto left = limit(session.stint_time_remaining_ms);
+    return StintData{.stint_left_ms = left,
+                     .total_left_ms = limit(session.total_stint_time_remaining_ms),
+                     .tyre_age_laps = now.frame.tyre_age_laps,
+                     .laps = now.frame.lap_number - own_first_lap_,
+                     .is_last = left && static_cast<float>(*left) / 1000 > until_flag_s};
 }
 
 }

@@ -14,11 +14,13 @@ struct FuelData {
     float laps_left = 0;
     bool by_energy = false;       // which ends before the fuel
     std::optional<float> needed;  // to the end of the race
+    bool is_enough = false;       // ... to which it lasts
 };
 constexpr auto description(Of<FuelData>) {
     using R = FuelData;
     return record("FuelData", field<&R::litres>(), field<&R::per_lap>(), field<&R::source>(),
-                  field<&R::laps_left>(), field<&R::by_energy>(), field<&R::needed>());
+                  field<&R::laps_left>(), field<&R::by_energy>(), field<&R::needed>(),
+                  field<&R::is_enough>());
 }
 
 struct PitStrategyData {
@@ -42,11 +44,12 @@ constexpr auto description(Of<PitStrategyData>) {
 struct StintData {
     std::optional<std::int32_t> stint_left_ms, total_left_ms;
     std::int32_t tyre_age_laps = 0, laps = 0;
+    bool is_last = false;  // the race ends before its time is up
 };
 constexpr auto description(Of<StintData>) {
     using R = StintData;
     return record("StintData", field<&R::stint_left_ms>(), field<&R::total_left_ms>(),
-                  field<&R::tyre_age_laps>(), field<&R::laps>());
+                  field<&R::tyre_age_laps>(), field<&R::laps>(), field<&R::is_last>());
 }
 
 struct PitStopRow {

@@ -838,6 +838,7 @@ export interface FuelData {
   laps_left: number;
   by_energy: boolean;
   needed: number | null;
+  is_enough: boolean;
 }
 export interface GForceData {
   g_lat: number;
@@ -1783,6 +1784,7 @@ export interface StintData {
   total_left_ms: number | null;
   tyre_age_laps: number;
   laps: number;
+  is_last: boolean;
 }
 export interface StruggleArea {
   id: number;

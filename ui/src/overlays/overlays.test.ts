@@ -135,6 +135,21 @@ test.each([
   expect([order?.words, order?.colour]).toEqual([words, colour && `var(--${colour})`]);
 });
 
+test.each([
+  ["fuel", { laps_left: 1.5 }, "loss"],
+  ["fuel", { laps_left: 1.5, is_enough: true }, ""],
+  ["stint", { stint_left_ms: 200_000 }, "warning"],
+  ["stint", { stint_left_ms: 200_000, is_last: true }, "ink"],
+] as const)("what lasts to the flag is no alarm: %s %o", async (key, change, colour) => {
+  const overlay = await drawn(key, { [key]: { ...samples[key]!, litres: null, ...change } });
+  expect(/--(loss|warning|ink)\)/.exec(overlay.innerHTML)?.[1] ?? "").toBe(colour);
+});
+
+test("the lap behind the flag is none of the race", async () => {
+  const overlay = await drawn("endurance_timer", { endurance_timer: { ...samples.endurance_timer!, lap_number: 5, total_laps: 4 } });
+  expect(overlay.textContent).toContain("4 / 4");
+});
+
 test("the fuel to add is rounded up in gallons too", () => {
   expect(makeKit(() => "", "en-us", "imperial").fuelToAdd(39)).toBe("11 gal");
 });
