@@ -244,7 +244,8 @@ class Questions(unittest.TestCase):
             self.assertRegex(program.answer("Tires"), r"(\d\d+\D+){4}")
             self.assertIn("I don't know enough about", program.answer("Corner", value=300))
             with store(program) as db:
-                for later, speeds_and_time in enumerate([(125, 85, 141, 0.51), (120, 80, 140, 0.53)]):
+                best, usual = (125, 85, 141, 0.51), (120, 80, 140, 0.53)
+                for later, speeds_and_time in enumerate([best] + 5 * [usual]):
                     db.execute("INSERT INTO corner_performance (track_name, car_name, corner_number, entry_speed, apex_speed, "
                                "exit_speed, time_in_corner, created_at, game) SELECT track_name, car_name, 7, ?, ?, ?, ?, ?, game "
                                "FROM sessions ORDER BY session_id DESC LIMIT 1", (*speeds_and_time, 4_000_000_000 + later))
