@@ -41,6 +41,7 @@ constexpr std::array rows{
     Row{"blueflag.", "dist", Measure::distance},
     Row{"dirtyctx.", "m", Measure::distance},
     Row{"formctx.", "m", Measure::distance},
+    Row{"loop.action.", "kmh", Measure::speed},
     Row{"loop.action.", "m", Measure::distance},
     Row{"loop.practice.", "m", Measure::distance},
     Row{"pitctx.", "m", Measure::distance},

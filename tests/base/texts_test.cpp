@@ -174,7 +174,7 @@ TEST(BuiltInTexts, leave_no_metric_figure_to_a_driver_with_imperial_units) {
         for (const auto& [key, wordings] : texts) {
             const auto english = metric.pick_variant("en-us", key, 0);
             const bool has_unit = std::ranges::any_of(
-                std::initializer_list<std::string_view>{" degrees", " liters", " meters", "} km/h"},
+                std::initializer_list<std::string_view>{" degrees", " liters", " meters", "} km/h", "{kmh}"},
                 [&](std::string_view unit) { return english.find(unit) != english.npos; });
             if (!has_unit || names_in(english).empty() || stays_metric(key)) continue;
             NamedValues values;
