@@ -200,7 +200,7 @@ void AccBroadcast::send_session(const Moment& moment, int session) {
     if (focused_car < 0) focused_car = acc_car_id(static_cast<std::size_t>(moment.player));
     if (!first_session_) first_session_ = session;
     const double replayed = replay_ ? (time_ - replay_->begun_at) * 1000 : 0;
-    if (replay_ && replayed >= replay_->length) replay_.reset();
+    if (replay_ && (replayed >= replay_->length || replayed < 0)) replay_.reset();  // or a restart
 
     std::optional<double> best;
     for (const CarState& car : moment.cars)

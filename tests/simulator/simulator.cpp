@@ -69,6 +69,8 @@ public:
                   .car = number_from<int>(parts[1]).value_or(0)});
         if (parts.size() == 2 && parts[0] == "leave")  // that car loses its connection
             left_.push_back(number_from<std::size_t>(parts[1]).value_or(0));
+        if (parts.size() == 2 && parts[0] == "return")  // ... and is back
+            std::erase(left_, number_from<std::size_t>(parts[1]).value_or(0));
         if (parts.size() == 2 && parts[0] == "watch") watched_ = number_from<int>(parts[1]);  // nobody drives
         if (line == "stop-writing") is_writing_ = false;  // as in a crash: everything stays behind, frozen
         if (line == "moment") tell_moment();

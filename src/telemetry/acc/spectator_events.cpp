@@ -148,11 +148,12 @@ std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {
     return events;
 }
 
-// Who gains a place because another car has pitted has passed nobody.
+// Who gains a place because another car has pitted has passed nobody, nor who takes over the place of one who
+// has left the server: that one is listed with it for a while.
 bool SpectatorEvents::has_changed_sides(const Car& other, const Car& car, std::uint16_t from) const {
     constexpr std::int32_t a_moment = 1000;
     const auto found = places_.find(other.car_index);
-    if (found == places_.end() || other.position < car.position) return false;
+    if (found == places_.end() || other.position <= car.position) return false;
     const Place& known = found->second;
     const bool has_just_changed = known.changed_at && std::abs(now_ - *known.changed_at) < a_moment;
     return known.position < from || (has_just_changed && known.before < from);

@@ -119,7 +119,11 @@ tl::expected<void, TelemetryError> SpectatorReader::follow_broadcasting(Instant 
         target.info("[BROADCAST_RECONNECT] Spectator connection restored after {} attempts", attempts);
     const broadcasting::Client& client = *link_.client();
     const auto& session = client.heard().session;
-    if (session && memory_.cars.begin_if_new(*session)) memory_.gaps.reset();
+    if (session && memory_.cars.begin_if_new(*session)) {
+        memory_.gaps.reset();
+        memory_.position = {};
+        memory_.events = SpectatorEvents(options_.frames_per_second);
+    }
     memory_.cars.merge(client);
     return {};
 }
@@ -192,11 +196,6 @@ tl::expected<TelemetryData, TelemetryError> SpectatorReader::read_frame() {
     frame.session = session();
 
     const auto& session = client.heard().session;
-    const auto index = session ? std::optional(session->session_index) : std::nullopt;
-    if (std::exchange(memory_.session_index, index) != index) {
-        memory_.events = SpectatorEvents(options_.frames_per_second);
-        memory_.position = {};
-    }
     fill_standings(frame, *focused, now);
     if (session) memory_.events.update(client, broadcasting::session_milliseconds(session->session_time));
     frame.broadcast_events = game_events(client, now);

@@ -44,7 +44,6 @@ private:
         GapMeter gaps;
         HeldPosition position;
         SpectatorEvents events;
-        std::optional<std::uint16_t> session_index;  // of the last frame; absent without a session
         NowAndThen says_it_waits{std::chrono::seconds(10)}, sums_up{std::chrono::seconds(10)},
             misses_focus{std::chrono::seconds(5)};
     };

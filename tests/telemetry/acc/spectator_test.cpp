@@ -116,6 +116,12 @@ TEST_F(AccEvents, who_gains_a_place_because_another_pits_has_passed_nobody) {
     for (const BroadcastEvent& event : found()) EXPECT_NE(event.event_type, Type::Overtake);
 }
 
+TEST_F(AccEvents, who_gains_a_place_because_another_leaves_has_passed_nobody) {
+    show({{1, {1, 0.52F}}, {2, {2, 0.515F}}, {7, {3, 0.51F}}});
+    for (int frame = 0; frame < 20; ++frame) show({{1, {1, 0.52F}}, {7, {2, 0.51F}}});
+    EXPECT_TRUE(found().empty());
+}
+
 TEST_F(AccEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now) {
     const auto pass = [&](int car, int place, float at, int speed_of_other) {
         const int other = car + 1;

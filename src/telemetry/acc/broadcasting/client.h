@@ -90,6 +90,7 @@ private:
     void handle(EntryListCar car);
     void handle(BroadcastingEvent event);
     void begin_session(const RealtimeUpdate& update);
+    void begin_anew(const RealtimeUpdate& update);
     void follow_replay(const RealtimeUpdate& update);
     void blank_hud();
     void count_messages();

@@ -60,8 +60,12 @@ void Client::handle(const RegistrationResult& result) {
 }
 
 void Client::handle(RealtimeUpdate update) {
+    constexpr float jitter_ms = 1000;
     const bool was_playing = heard_.session && heard_.session->is_replay_playing;
-    if (heard_.session && heard_.session->session_index != update.session_index) begin_session(update);
+    if (heard_.session && heard_.session->session_index != update.session_index)
+        begin_session(update);
+    else if (heard_.session && update.session_time < heard_.session->session_time - jitter_ms)
+        begin_anew(update);
     if (was_playing != update.is_replay_playing) follow_replay(update);
     last_update_ = clock_->now();
     heard_.session = std::move(update);
@@ -76,6 +80,14 @@ void Client::begin_session(const RealtimeUpdate& update) {
                 update.session_time);
     if (auto requested = request_entry_list(); !requested)
         target.info("Failed to request entry list on session change: {}", requested.error().text);
+}
+
+// The same session, with the same cars: nothing of it has happened, and a replay from before cannot be asked
+// for.
+void Client::begin_anew(const RealtimeUpdate& update) {
+    target.info("ACC Broadcasting: Session {} has begun anew", update.session_index);
+    heard_.events.clear();
+    heard_.replay_starts_at = update.session_time;
 }
 
 void Client::follow_replay(const RealtimeUpdate& update) {
