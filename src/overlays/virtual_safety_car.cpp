@@ -6,6 +6,12 @@
 #include <cmath>
 
 namespace overlays {
+namespace {
+
+// Nobody is at the limit when it is announced, and some only hear of it from their team.
+constexpr std::int64_t time_to_slow_down_ms = 10'000;
+
+}
 
 void VirtualSafetyCar::start_vsc(Limits limits, std::int64_t now_ms) {
     const VscStatus usual;
@@ -34,7 +40,9 @@ void VirtualSafetyCar::set_vsc_limits(Limits limits) {
 
 std::vector<VscViolation> VirtualSafetyCar::check(const std::vector<Car>& cars, std::int64_t now_ms) {
     std::vector<VscViolation> reported;
-    if (!status_.active) return reported;
+    const std::int64_t out_for_ms = now_ms - status_.started_at_ms;
+    const bool may_still_slow_down = out_for_ms >= 0 && out_for_ms < time_to_slow_down_ms;
+    if (!status_.active || may_still_slow_down) return reported;
     for (const Car& car : cars) {
         if (!car.speed || !std::isfinite(*car.speed)) continue;
         const int over = saturated<std::uint16_t>(*car.speed) - status_.speed_limit_kmh;

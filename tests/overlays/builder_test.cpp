@@ -727,6 +727,24 @@ TEST_F(Feeds, the_safety_car_reports_who_was_too_fast_for_long_enough) {
               std::tuple("112", 10, 1287U));
 }
 
+TEST_F(Feeds, nobody_is_too_fast_while_he_may_still_slow_down) {
+    const auto now = clock.wall_now().time_since_epoch();
+    safety_car.lock()->start_vsc({}, std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
+    add_car(12, 1);
+    const auto violations_after = [&](int ticks) {
+        run(ticks);
+        return safety_car.lock()->status().violations.size();
+    };
+    cars()[0].speed = 200;
+    EXPECT_EQ(violations_after(300), 0U);  // 9.9 s
+    cars()[0].speed = 50;
+    EXPECT_EQ(violations_after(10), 0U);
+    cars()[0].speed = 200;
+    EXPECT_EQ(violations_after(40), 0U);
+    cars()[0].speed = 50;
+    EXPECT_EQ(violations_after(1), 1U);
+}
+
 TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_fast) {
     int stopped = 0;
     hooks.safety_car_stopped = [&] { ++stopped; };

@@ -108,7 +108,7 @@ class Broadcast(Studio):
 
         def violations():
             self.assertEqual(limits(self.answer(VSC + "start", {}, pin=PIN)), [True, 50, 0, 1000])
-            time.sleep(3)
+            time.sleep(12)  # they have 10 s to slow down
             return self.answer(VSC + "stop", {}, pin=PIN)["status"]["violations"]
         too_fast = {(each["car_number"], each["driver_name"]) for each in wait_until(violations, 60, "cars at racing speed")}
         self.assertLessEqual(too_fast, {(car["car_number"], car["name"]) for car in cars})
