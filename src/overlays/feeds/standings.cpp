@@ -69,7 +69,8 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
                           .entries = {},
                           .roster = {},
                           .session_type = now.frame.session.session_type,
-                          .session_phase = now.frame.session.session_phase};
+                          .session_phase = now.frame.session.session_phase,
+                          .session = now.tick.events.session};
     for (const Car& car : now.field.cars) {
         TimingTowerEntry entry = standings_row(now, car);
         if (!tower.entries.empty()) entry.gap_ms = gap_to_previous_entry(entry, tower.entries.back());

@@ -29,11 +29,12 @@ struct TimingTowerData {
     std::vector<TimingTowerEntry> entries;
     std::optional<std::vector<TimingTowerEntry>> roster;  // all cars, when there are more than entries
     std::optional<std::uint8_t> session_type, session_phase;
+    std::uint32_t session = 0;  // counted on, also when the same one begins anew
 };
 constexpr auto description(Of<TimingTowerData>) {
     using R = TimingTowerData;
     return record("TimingTowerData", field<&R::track_name>(), field<&R::entries>(), field<&R::roster>(),
-                  field<&R::session_type>(), field<&R::session_phase>());
+                  field<&R::session_type>(), field<&R::session_phase>(), field<&R::session>());
 }
 
 struct StandingsRow {

@@ -1997,6 +1997,7 @@ export interface TimingTowerData {
   roster: TimingTowerEntry[] | null;
   session_type: number | null;
   session_phase: number | null;
+  session: number;
 }
 export interface TimingTowerEntry {
   position: number;
