@@ -72,6 +72,13 @@ class ServedPages(Studio):
         wait_until(lambda: "REPLAY" in self.page("indicator", "run", "shown"), 60, "the replay")
         wait_until(lambda: "REPLAY" not in self.page("indicator", "text"), 60, "the replay's end")
 
+        self.open("second director", "/broadcast/camera_control")
+        for name, other in ("director", "second director"), ("second director", "director"):
+            self.click(name, "Auto director")
+            self.wait_for_text(other, "Somebody else directs")
+        is_on = "document.querySelector('header button').ariaPressed"
+        self.assertEqual([self.page(name, "run", is_on) for name in ("director", "second director")], ["false", "true"])
+
         self.open("list", "/", STUDIO)
         self.click("list", "Copy URL")
         self.wait_for_text("list", "Copied")

@@ -116,6 +116,19 @@ CameraApiResponse CameraControl::replay(const ReplayRequest& request) {
     return answer;
 }
 
+DirectorResponse CameraControl::director() const {
+    constexpr std::chrono::seconds longest_silence{10};  // then its page is closed
+    return {clock_.now() - heard_director_at_ < longest_silence ? director_ : ""};
+}
+
+DirectorResponse CameraControl::direct(const DirectorRequest& request) {
+    const std::string page = director().page;
+    if (!request.takes_over && !page.empty() && page != request.page) return {page};
+    director_ = request.page;
+    heard_director_at_ = clock_.now();
+    return {director_};
+}
+
 CameraApiResponse CameraControl::send(CameraCommand command, std::string_view logged,
                                       std::string answer) const {
     const auto queue = queue_.get();

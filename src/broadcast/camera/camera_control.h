@@ -37,6 +37,10 @@ public:
     [[nodiscard]] CameraApiResponse set_hud_page(const HudPageRequest& request) const;
     [[nodiscard]] CameraApiResponse replay(const ReplayRequest& request);
 
+    // Two pages that direct would cut against each other: one does, and says so every other second.
+    [[nodiscard]] DirectorResponse director() const;
+    [[nodiscard]] DirectorResponse direct(const DirectorRequest& request);
+
     Guarded<ReplayTracker>& replays;
 
 private:
@@ -49,6 +53,8 @@ private:
 
     telemetry::GameConnection& game_;
     const Clock& clock_;
+    std::string director_;  // a page; both belong to the server's thread
+    Instant heard_director_at_;
     Snapshot<Queue> queue_;
     std::jthread processor_;
 };

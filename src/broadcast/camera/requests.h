@@ -41,6 +41,23 @@ constexpr auto description(Of<ReplayRequest>) {
                   field<&R::initial_camera>());
 }
 
+// From a page whose automatic director is on, or where somebody has picked a car.
+struct DirectorRequest {
+    std::string page;         // the name that it has given itself
+    bool takes_over = false;  // else it only goes on
+};
+constexpr auto description(Of<DirectorRequest>) {
+    using R = DirectorRequest;
+    return record("DirectorRequest", field<&R::page>(required), field<&R::takes_over>());
+}
+
+struct DirectorResponse {
+    std::string page;  // that directs; empty: none
+};
+constexpr auto description(Of<DirectorResponse>) {
+    return record("DirectorResponse", field<&DirectorResponse::page>());
+}
+
 struct CameraApiResponse {
     bool success = false;  // the command is queued; what the game makes of it stands in the log
     std::string message;

@@ -86,6 +86,8 @@ constexpr Route table[] = {
     {POST, "/api/camera/set",                   this_machine_or_pin, by<&CameraControl::set_camera>, Lane::camera},
     {POST, "/api/camera/replay",                this_machine_or_pin, by<&CameraControl::replay>, Lane::camera},
     {POST, "/api/camera/hud",                   this_machine_or_pin, by<&CameraControl::set_hud_page>, Lane::camera},
+    {GET,  "/api/camera/director",              anyone,              by<&CameraControl::director>},
+    {POST, "/api/camera/direct",                this_machine_or_pin, by<&CameraControl::direct>},
 };
 // clang-format on
 

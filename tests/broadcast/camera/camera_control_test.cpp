@@ -101,6 +101,18 @@ TEST_F(Camera, a_replay_blocks_the_next_until_the_game_has_had_time_to_start_it)
     EXPECT_TRUE(camera.replay({0, 1000}).success);
 }
 
+TEST_F(Camera, one_page_directs_until_another_takes_over_or_it_is_closed) {
+    EXPECT_EQ(camera.direct({"one"}).page, "one");
+    EXPECT_EQ(camera.direct({"two"}).page, "one");
+    EXPECT_EQ(camera.direct({"two", true}).page, "two");
+    EXPECT_EQ(camera.direct({"one"}).page, "two");
+    clock.advance(9s);
+    EXPECT_EQ(camera.director().page, "two");
+    clock.advance(1s);
+    EXPECT_EQ(camera.director().page, "");
+    EXPECT_EQ(camera.direct({"one"}).page, "one");
+}
+
 TEST_F(Camera, a_full_queue_holds_up_no_other_request) {
     connect();
     auto busy = game.reader.lock();
