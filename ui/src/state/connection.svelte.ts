@@ -1,12 +1,10 @@
 import { listen, program } from "../bridge/program";
 import { settings } from "./settings.svelte";
-import { reason } from "./texts.svelte";
 
 // The chosen game, and whether the program hears it, and how well.
 class Connection {
   connected = $state(false);
   unsteady = $state(false);
-  trouble = $state("");
 
   get game() {
     return settings.config.telemetry.selected_game;
@@ -18,7 +16,6 @@ class Connection {
   async start() {
     await listen("connection-status-changed", (status) => {
       this.connected = status.connected;
-      if (status.connected || status.game_id !== this.game) this.trouble = "";
       this.game = status.game_id;
       if (!status.connected) this.unsteady = false;
     });
@@ -28,16 +25,11 @@ class Connection {
     this.connected = (await program.get_telemetry().catch(() => null)) !== null;
   }
 
-  // The program keeps the choice and goes on trying, so a game that is not there yet is no trouble.
+  // The program keeps the choice and goes on trying. A game that has not started yet refuses, and so does one in its menus.
   async choose(game: string) {
     this.game = game;
     this.connected = false;
-    this.trouble = "";
-    try {
-      await program.connect_to_game({ gameId: game });
-    } catch (refusal) {
-      if ((await program.detect_running_game()) === game) this.trouble = reason(refusal);
-    }
+    await program.connect_to_game({ gameId: game }).catch(() => {});
   }
 }
 export const connection = new Connection();

@@ -35,9 +35,12 @@ export const languages = Object.keys(english)
 
 export const text = (key: TextKey, values?: Values) => texts.say(key, values);
 
+// Some commands refuse in English, and may put these words into others.
+const englishRefusals = Object.entries(english).filter(([key]) => key.startsWith("refusal."));
+
 // Why something did not work: commands refuse with a key of ours, with words, or with a record that holds either.
 export function reason(refusal: unknown): string {
-  if (typeof refusal === "string") return texts.say(refusal);
   const { message, code } = (refusal ?? {}) as { message?: unknown; code?: unknown };
-  return texts.say(String(message ?? code ?? refusal));
+  const said = texts.say(String(message ?? code ?? refusal));
+  return englishRefusals.reduce((all, [key, words]) => all.replace(words, () => texts.say(key)), said);
 }

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { languageKey, languages } from "./texts.svelte";
+
+import { play } from "../bridge/recorded";
+import { languageKey, languages, reason, texts } from "./texts.svelte";
 
 const files = import.meta.glob<Record<string, string>>("../../../assets/texts/pages/*.json", {
   eager: true,
@@ -19,4 +21,16 @@ test("the pages speak every language that can be chosen", () => {
 
 test.each(Object.keys(files))("%s has every text of the English one, with the same gaps", (name) => {
   expect(gaps(files[name]!)).toEqual(gaps(files[file("en-us")]!));
+});
+
+test("what the program refuses in English is said in the driver's language, also within other words", async () => {
+  play({ get_ui_texts: ({ locale }) => files[file(locale)]! });
+  await texts.speak("de");
+  const unreachable = "Could not reach the download server. Please check your internet connection and try again.";
+  const told = /^Der Download ist fehlgeschlagen: Der Server ist nicht erreichbar\. [^:]+$/;
+  expect(reason(`GGUF download failed: ${unreachable}`)).toMatch(told);
+  expect(reason({ message: `Der Download ist fehlgeschlagen: ${unreachable}` })).toMatch(told);
+  expect(reason("Disk full")).toBe("Disk full");
+  await texts.speak("en-us");
+  expect(reason(unreachable)).toBe(unreachable);
 });

@@ -16,19 +16,19 @@ async function open(recording: Recording) {
 }
 
 test("without a game the page names the chosen one, and offers the one that runs", async () => {
-  const { asked, page } = await open({ detect_running_game: "lmu", connect_to_game: refused("not running") });
+  const { asked, page } = await open({ detect_running_game: "lmu", connect_to_game: refused("Failed to connect to lmu: Game not running") });
   expect(screen.getByRole("heading").textContent).toBe("Assetto Corsa Competizione");
 
   (await screen.findByRole("button", { name: "Switch to Le Mans Ultimate" })).click();
   expect(asked("connect_to_game")).toEqual([{ gameId: "lmu" }]);
-  // It runs, so this is no longer just waiting.
-  await expect.poll(page).toContain("not running");
+  await expect.poll(page).toContain("Waiting for Le Mans Ultimate The game is running."); // in its menus
+  expect(page()).not.toContain("not running");
 });
 
 test("a game that is not there yet is waited for, without an error", async () => {
   const { asked, page } = await open({ connect_to_game: refused("Failed to connect to f1: Game not running") });
   screen.getByRole("radio", { name: "F1" }).click();
-  await expect.poll(() => asked("detect_running_game").length).toBe(2);
+  await expect.poll(() => asked("connect_to_game").length).toBe(1);
   expect(page()).toContain("Waiting for F1 Start the game");
 });
 
