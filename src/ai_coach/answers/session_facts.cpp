@@ -5,7 +5,7 @@
 #include "base/texts.h"
 #include "coaching/practice/stored_lesson.h"
 #include "database/coaching/consistency.h"
-#include "database/corners/usual_pass.h"
+#include "database/corners/corner_performance.h"
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
 #include "driving/analyses/laps/weakness_record.h"
@@ -130,8 +130,7 @@ std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFac
     const auto speeds = [](const database::CornerPass& pass) {
         return Summary::Speeds{pass.entry_speed, pass.apex_speed, pass.exit_speed};
     };
-    const auto usual = get_usual_pass(*stored.reader.lock(), corner, live.frame.is_wet());
-    return Summary::Corner{speeds(usual && *usual ? **usual : (*found)->latest), speeds((*found)->best)};
+    return Summary::Corner{speeds((*found)->usual), speeds((*found)->best)};
 }
 
 // With how far the best of the last three sessions is off the best of all.

@@ -86,7 +86,7 @@ std::string why_slow_answer(const Summary& session, const Texts& texts) {
 std::string tank_answer(const Summary::Fuel& fuel, const Texts& texts) {
     if (!fuel.litres && fuel.laps) {
         const std::string laps = whole(std::floor(*fuel.laps));
-        return texts.translate(laps == "1" ? "fuel.low_one" : "fuel.low", {{"laps", laps}});
+        return texts.translate("fuel.low", {{"laps", laps}});
     }
     if (!fuel.litres) return texts.translate(fuel.needs_a_lap ? "voice.no_lap_yet" : "voice.no_fuel_data");
     const NamedValue litres{"liters", tenths(*fuel.litres)};

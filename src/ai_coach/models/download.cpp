@@ -18,6 +18,7 @@ tl::unexpected<Error> was_interrupted() { return fail_with(interrupted, "Downloa
 
 std::string_view label_of(Digest::Kind kind) { return kind == Digest::Kind::md5 ? "MD5" : "SHA-256"; }
 
+// The pages know these words, to say them in the driver's language: "refusal." in assets/texts/pages/.
 const char* download_error_message(const Error& error) {
     switch (error.code) {
         case platform::http_timed_out:

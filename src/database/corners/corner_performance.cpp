@@ -1,11 +1,11 @@
 #include "database/corners/corner_performance.h"
 
 #include "base/statistics.h"
-#include "database/corners/usual_pass.h"
 #include "database/driving/lap_rules.h"
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace database {
 
@@ -83,6 +83,16 @@ bool is_finite(const CornerPerformance& corner, const CornerMeasures& measures) 
 
 std::optional<std::string_view> unless_empty(const std::string& text) {
     return text.empty() ? std::nullopt : std::optional<std::string_view>(text);
+}
+
+CornerPass middle_of(std::span<const CornerPass> passes) {
+    const auto middle = [&](float CornerPass::*figure) {
+        std::vector<double> values;
+        for (const CornerPass& pass : passes) values.push_back(pass.*figure);
+        return static_cast<float>(*median(std::move(values)));
+    };
+    return {middle(&CornerPass::entry_speed), middle(&CornerPass::apex_speed),
+            middle(&CornerPass::exit_speed), middle(&CornerPass::time_in_corner)};
 }
 
 }
@@ -177,10 +187,10 @@ Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const 
         gears, {}, [&](std::uint8_t gear) { return std::pair(-std::ranges::count(gears, gear), gear); });
 }
 
-// The newest first
-static Result<std::vector<CornerPass>> last_passes(Database& db, const DrivenCorner& corner,
-                                                   std::int64_t most, std::optional<bool> wet) {
-    return db.rows<CornerPass>(
+Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const DrivenCorner& corner,
+                                                              std::int64_t passes, std::optional<bool> wet) {
+    constexpr std::size_t lately = 5;
+    const auto recent = TRY(db.rows<CornerPass>(
         {"SELECT cp.entry_speed, cp.apex_speed, cp.exit_speed, cp.time_in_corner FROM",
          corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", lap_has_the_layout,
          "AND (cp.game IS NULL OR cp.game = ?3) AND ?4 IN", names_of_the_car, "AND cp.corner_number = ?5 AND",
@@ -190,31 +200,15 @@ static Result<std::vector<CornerPass>> last_passes(Database& db, const DrivenCor
          has_unknown_weather, "OR", is_wet_lap, "= ?7)",  // the running lap has none yet
          "ORDER BY cp.created_at DESC, cp.id DESC LIMIT ?6"},
         corner.track.folded(), corner.layout.value_or(""), db.last_game(), corner.car.text, corner.number,
-        at_most(most), wet);
-}
-
-Result<std::optional<CornerPass>> get_usual_pass(Database& db, const DrivenCorner& corner,
-                                                 std::optional<bool> wet) {
-    constexpr std::int64_t lately = 5;
-    const auto passes = TRY(last_passes(db, corner, lately, wet));
-    if (passes.empty()) return std::nullopt;
-    const auto middle = [&](float CornerPass::*figure) {
-        std::vector<double> values;
-        for (const CornerPass& pass : passes) values.push_back(pass.*figure);
-        return static_cast<float>(*median(std::move(values)));
-    };
-    return CornerPass{middle(&CornerPass::entry_speed), middle(&CornerPass::apex_speed),
-                      middle(&CornerPass::exit_speed), middle(&CornerPass::time_in_corner)};
-}
-
-Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, const DrivenCorner& corner,
-                                                              std::int64_t passes, std::optional<bool> wet) {
-    const auto recent = TRY(last_passes(db, corner, passes, wet));
+        at_most(passes), wet));
     if (recent.size() < 2) return std::nullopt;
     const CornerPass latest = recent.front(),
                      best = std::ranges::min(recent, {}, &CornerPass::time_in_corner);
-    return CornerComparison{latest, best, latest.time_in_corner - best.time_in_corner,
-                            static_cast<std::uint8_t>(corner.number)};
+    return CornerComparison{.latest = latest,
+                            .best = best,
+                            .usual = middle_of(std::span(recent).first(std::min(recent.size(), lately))),
+                            .time_lost = latest.time_in_corner - best.time_in_corner,
+                            .corner_number = static_cast<std::uint8_t>(corner.number)};
 }
 
 }

@@ -129,6 +129,7 @@ constexpr auto description(Of<CornerPass>) {
 // only of those in such weather.
 struct CornerComparison {
     CornerPass latest, best;
+    CornerPass usual;  // how he takes it by now: a single pass may be far off to either side
     float time_lost = 0;
     std::uint8_t corner_number = 0;
 };

@@ -40,12 +40,13 @@ Result<SessionStats> get_session_stats(Database& db, std::int64_t session_id) {
     return stats;
 }
 
-Result<bool> is_wet_session(Database& db, std::int64_t session_id) {
-    const auto is_wet = TRY(db.first_row<bool>(
-        {"SELECT", is_wet_lap, "FROM laps l WHERE l.session_id = ?1 AND", is_good_lap, "AND NOT",
-         began_slowly, "AND l.visited_pit_lane = 0 ORDER BY l.lap_time LIMIT 1"},
-        session_id));
-    return is_wet.value_or(false);
+Result<std::set<std::int64_t>> get_wet_sessions(Database& db) {
+    // Beside MIN(), SQLite takes the other columns from the row that has it
+    const auto sessions = TRY(
+        db.rows<std::int64_t>({"SELECT session_id FROM (SELECT l.session_id, MIN(l.lap_time),", is_wet_lap,
+                               "AS is_wet FROM laps l WHERE", is_good_lap, "AND NOT", began_slowly,
+                               "AND l.visited_pit_lane = 0 GROUP BY l.session_id) WHERE is_wet"}));
+    return std::set(sessions.begin(), sessions.end());
 }
 
 Result<std::vector<SessionInfo>> get_sessions_for_track(Database& db, const TrackName& track,
@@ -58,6 +59,7 @@ Result<std::vector<SessionInfo>> get_sessions_for_track(Database& db, const Trac
          "AND imported_reference = 0 AND (?3 IS NULL OR game IS NULL OR game = ?3)",
          "AND (?4 IS NULL OR IFNULL(driven_layout, '') = ?4) ORDER BY started_at DESC"},
         track.text, car.text, game, layout));
+    const auto wet = TRY(get_wet_sessions(db));
     for (SessionInfo& session : sessions) {
         const auto stats = get_session_stats(db, session.session_id);
         if (!stats) continue;
@@ -65,7 +67,7 @@ Result<std::vector<SessionInfo>> get_sessions_for_track(Database& db, const Trac
         session.best_lap_time = stats->best_lap_time;
         session.average_lap_time = stats->average_lap_time;
         session.consistency_std_dev = stats->consistency_std_dev;
-        session.is_wet = is_wet_session(db, session.session_id).value_or(false);
+        session.is_wet = wet.contains(session.session_id);
     }
     return sessions;
 }
@@ -85,11 +87,12 @@ Result<std::vector<SessionInfo>> list_sessions(Database& db, const SessionFilter
          tip_is_shown, "))", "AND (?2 = '[]' OR s.game IN (SELECT value FROM json_each(?2)))",
          "GROUP BY s.session_id ORDER BY s.started_at DESC"},
         filter.without_tips, to_json(games)));
+    const auto wet = TRY(get_wet_sessions(db));
     for (SessionInfo& session : sessions) {
         const double variance =
             session.consistency_std_dev - session.average_lap_time * session.average_lap_time;
         session.consistency_std_dev = std::sqrt(std::max(variance, 0.0));
-        session.is_wet = TRY(is_wet_session(db, session.session_id));
+        session.is_wet = wet.contains(session.session_id);
     }
     return sessions;
 }

@@ -1,6 +1,8 @@
 #pragma once
 #include "database/database.h"
 
+#include <set>
+
 namespace database {
 
 // What the sessions of a driver come to. Imported references are nobody's driving and are left out.
@@ -46,8 +48,8 @@ constexpr auto description(Of<SessionInfo>) {
                   field<&S::session_type>(), field<&S::track_layout>(), field<&S::is_wet>());
 }
 
-// Whether the best of its clean laps was driven in the wet: its times are then not held against others.
-Result<bool> is_wet_session(Database& db, std::int64_t session_id);
+// Those whose best clean lap was driven in the wet: their times are not held against others.
+Result<std::set<std::int64_t>> get_wet_sessions(Database& db);
 
 // Newest first, with the figures of get_session_stats. Sessions without a game count for every game. Without
 // a layout those on all; an empty one is that of a game which has none.
