@@ -405,6 +405,7 @@ TEST_F(Gaps, are_those_of_the_best_laps_where_these_decide) {
         const BattleBoxData box = *feed<BattleBoxData>("battle_box");
         EXPECT_FLOAT_EQ(box.ahead->gap, 0.3F);
         EXPECT_EQ(box.ahead->gap_trend + box.behind->gap_trend, "") << "nobody fights";
+        EXPECT_FALSE(box.ahead->is_fight);
         EXPECT_EQ(feed<MarqueeData>("broadcast_marquee")->entries.at(2).gap, "+1.800");
     }
 }
@@ -538,7 +539,9 @@ TEST_F(Gaps, that_matter_most_are_compared) {
     EXPECT_EQ(shown({1800, 9000, 9000, 9000, 1100}, 30), 6) << "the others do not fight";
     EXPECT_EQ(shown({700, 9000, 9000, 9000, 1100}, 30), 6) << "who has just been shown stays for a while";
     EXPECT_EQ(shown({700, 9000, 9000, 9000, 1100}, a_while), 2);
+    EXPECT_TRUE(feed<DriverComparisonData>("driver_comparison")->is_fight);
     EXPECT_EQ(shown({8000, 3000, 9000, 9000, 9000}, a_while), 3) << "the closest that there are";
+    EXPECT_FALSE(feed<DriverComparisonData>("driver_comparison")->is_fight);
 }
 
 TEST_F(Gaps, add_up_to_the_last_car_home_though_others_roll_past_each_other) {

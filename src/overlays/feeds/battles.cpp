@@ -6,6 +6,8 @@
 namespace overlays {
 namespace {
 
+bool is_fight(std::int32_t gap_ms) { return gap_ms <= 1500; }
+
 ComparedDriver compared(const Car& car) {
     return {*car.race_position,
             car.name,
@@ -63,20 +65,24 @@ std::optional<BattleBoxData> battle_box(const Moment& now, GapTrendWindows& tren
         const auto trend = now.field.on_best_laps || focused->has_finished == true
                                ? ""  // nobody fights
                                : trends.battle_gap_trend(focused->id, car->id, gap, now.tick.at);
-        return BattleEntry{*car->race_position, car->name, car->car_number, gap, std::string(trend)};
+        return BattleEntry{.position = *car->race_position,
+                           .name = car->name,
+                           .car_number = car->car_number,
+                           .gap = gap,
+                           .gap_trend = std::string(trend),
+                           .is_fight = !trend.empty() && is_fight(*interval)};
     };
     return BattleBoxData{*focus_driver(now), neighbour(-1), neighbour(1)};
 }
 
 std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& now) {
-    constexpr std::int32_t widest = 60'000, a_fight = 1500, place_is_worth = 200;  // ms
+    constexpr std::int32_t widest = 60'000, place_is_worth = 200;  // ms
     constexpr std::chrono::seconds until_read{10};
     struct Pair {
         const Car *front, *back;
         std::int32_t gap_ms;
-        [[nodiscard]] bool is_fight() const { return gap_ms <= a_fight; }
         [[nodiscard]] auto rank() const {
-            return std::pair(!is_fight(), gap_ms + place_is_worth * *front->race_position);
+            return std::pair(!is_fight(gap_ms), gap_ms + place_is_worth * *front->race_position);
         }
         [[nodiscard]] std::pair<std::int32_t, std::int32_t> ids() const {
             return std::minmax(front->id, back->id);
@@ -95,9 +101,13 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
         if (pair.ids() == shown_) before = pair;
     }
     if (!best) return std::nullopt;
-    if (before && before->is_fight() && now.tick.at - since_ < until_read) best = before;
+    if (before && is_fight(before->gap_ms) && now.tick.at - since_ < until_read) best = before;
     if (std::exchange(shown_, best->ids()) != best->ids()) since_ = now.tick.at;
-    DriverComparisonData data{compared(*best->front), compared(*best->back), best->gap_ms, {}};
+    DriverComparisonData data{.front = compared(*best->front),
+                              .back = compared(*best->back),
+                              .gap_ms = best->gap_ms,
+                              .gain_ms = {},
+                              .is_fight = is_fight(best->gap_ms)};
     if (data.front.last_lap_ms && data.back.last_lap_ms)
         data.gain_ms = *data.front.last_lap_ms - *data.back.last_lap_ms;
     return data;

@@ -23,11 +23,12 @@ struct BattleEntry {
     std::optional<std::string> car_number;
     float gap = 0;          // s
     std::string gap_trend;  // empty outside races: nobody fights
+    bool is_fight = false;
 };
 constexpr auto description(Of<BattleEntry>) {
     using R = BattleEntry;
     return record("BattleEntry", field<&R::position>(), field<&R::name>(), field<&R::car_number>(),
-                  field<&R::gap>(), field<&R::gap_trend>());
+                  field<&R::gap>(), field<&R::gap_trend>(), field<&R::is_fight>());
 }
 
 struct BattleBoxData {
@@ -54,11 +55,12 @@ constexpr auto description(Of<ComparedDriver>) {
 struct DriverComparisonData {
     ComparedDriver front, back;
     std::optional<std::int32_t> gap_ms, gain_ms;  // the gain is the chaser's, on the last lap
+    bool is_fight = false;
 };
 constexpr auto description(Of<DriverComparisonData>) {
     using R = DriverComparisonData;
     return record("DriverComparisonData", field<&R::front>(), field<&R::back>(), field<&R::gap_ms>(),
-                  field<&R::gain_ms>());
+                  field<&R::gain_ms>(), field<&R::is_fight>());
 }
 
 struct DriverBarData {

@@ -404,6 +404,7 @@ export interface BattleEntry {
   car_number: string | null;
   gap: number;
   gap_trend: string;
+  is_fight: boolean;
 }
 export interface BoothStatus {
   go_live: boolean;
@@ -800,6 +801,7 @@ export interface DriverComparisonData {
   back: ComparedDriver;
   gap_ms: number | null;
   gain_ms: number | null;
+  is_fight: boolean;
 }
 export interface DriverInfo {
   verified: boolean;
