@@ -1,5 +1,7 @@
 #include "setups/cars/known_car.h"
 
+#include "setups/formats/ac_file.h"
+
 namespace setups {
 namespace {
 
@@ -9,11 +11,7 @@ void take_ranges(CarSetupLimits& limits, const AcCarData& car) {
         if (range && !range->show_clicks)
             limits.set_known(slot, {.min = rounded(range->min), .max = rounded(range->max)});
     };
-    take(Slot::rear_wing, "WING_2");
-    take(Slot::front_splitter, "WING_1");
-    take(Slot::arb_front, "ARB_FRONT");
-    take(Slot::arb_rear, "ARB_REAR");
-    take(Slot::diff_preload, "DIFF_POWER");
+    for (const AcSection& section : ac_sections) take(section.slot, section.name);
     for (std::size_t wheel = 0; wheel < 4; ++wheel)
         take(Slot::camber + wheel, ac_wheel_section("CAMBER", wheel));
 }

@@ -8,19 +8,6 @@ namespace {
 
 constexpr std::string_view value_key = "VALUE";
 
-struct WholeSetting {
-    std::string_view section;
-    std::int32_t SetupValues::*value;
-};
-constexpr std::array whole_settings{
-    WholeSetting{"ARB_FRONT", &SetupValues::front_arb},
-    WholeSetting{"ARB_REAR", &SetupValues::rear_arb},
-    WholeSetting{"BRAKE_POWER_MULT", &SetupValues::brake_pressure},
-    WholeSetting{"DIFF_POWER", &SetupValues::diff_preload},
-    WholeSetting{"WING_1", &SetupValues::front_wing},
-    WholeSetting{"WING_2", &SetupValues::rear_wing},
-};
-
 std::optional<float> real(const SectionedSetup& file, std::string_view section) {
     const auto value = number_from<float>(file.text(section, value_key).value_or(""));
     return value && std::isfinite(*value) ? value : std::nullopt;
@@ -63,7 +50,7 @@ void apply_ac_setup_ini(ManagedSetup& setup, const SectionedSetup& file) {
         if (const auto tc = whole(name)) setup.set_tc(*tc);
     for (const std::string_view name : {"BRAKE_BIAS", "FRONT_BIAS"})
         if (const auto bias = real(file, name)) practice.brake_bias = bias;
-    for (const auto& [section, value] : whole_settings)
+    for (const auto& [section, slot, value] : ac_sections)
         values.*value = whole(section).value_or(values.*value);
     values.filled = true;
 }
@@ -85,7 +72,7 @@ SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, S
     }
     set("ABS", values.abs);
     set("TRACTION_CONTROL", values.tc);
-    for (const auto& [section, value] : whole_settings)
+    for (const auto& [section, slot, value] : ac_sections)
         if (!is_left_to_driver(file, section, values.*value, setup.ac_car != nullptr))
             set(section, values.*value);
     if (const auto bias = ac_front_bias(setup, variant)) file.set("FRONT_BIAS", value_key, *bias);

@@ -5,6 +5,21 @@
 // A setup of Assetto Corsa has a section for each setting, with the one key VALUE.
 namespace setups {
 
+// Those of the whole car; each wheel has its own `ac_wheel_section`.
+struct AcSection {
+    std::string_view name;
+    Slot slot;
+    std::int32_t SetupValues::*value;
+};
+inline constexpr std::array ac_sections{
+    AcSection{"ARB_FRONT", Slot::arb_front, &SetupValues::front_arb},
+    AcSection{"ARB_REAR", Slot::arb_rear, &SetupValues::rear_arb},
+    AcSection{"BRAKE_POWER_MULT", Slot::brake_torque, &SetupValues::brake_pressure},
+    AcSection{"DIFF_POWER", Slot::diff_preload, &SetupValues::diff_preload},
+    AcSection{"WING_1", Slot::front_splitter, &SetupValues::front_wing},
+    AcSection{"WING_2", Slot::rear_wing, &SetupValues::rear_wing},
+};
+
 // What is missing there stays as it is. Pressures, fuel and brake bias go to practice_dry alone.
 void apply_ac_setup_ini(ManagedSetup& setup, const SectionedSetup& file);
 
