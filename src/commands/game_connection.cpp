@@ -66,7 +66,6 @@ Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
     parts.connection.note_attempt(reader ? std::nullopt : std::optional(reader.error().kind));
     if (!reader) return fail("Failed to connect to {}: {}", game.id, reader.error().text());
     parts.connection.reader.with([&](auto& slot) { slot = std::move(*reader); });
-    parts.connection.last_error.with([](auto& text) { text.reset(); });
     log_info("Successfully connected to {}", game.id);
     return {};
 }

@@ -329,7 +329,6 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
     parts_.connection.after_attempt(game, *settings_, refusal);
     if (!reader) {
         reconnection_.failed(attempt, reader.error().text());
-        parts_.connection.last_error.try_with([&](auto& text) { text = reader.error().text(); });
         return Next::go_on;
     }
     const std::string name(reader->reader->game_name());
@@ -337,7 +336,6 @@ TelemetryLoop::Next TelemetryLoop::reconnect(const Reconnection::Attempt& attemp
         log_info("[RECONNECT] Reader locked by frontend, deferring assignment to next cycle");
         return Next::end_tick;
     }
-    parts_.connection.last_error.try_with([](auto& text) { text.reset(); });
     settle();
     reconnection_.succeeded(attempt, name);
     mark(LoopStage::emit_connection_event);
@@ -368,7 +366,6 @@ void TelemetryLoop::end_session(std::optional<ActiveReader>& slot) {
         steps_.call_all(&Step::left_through_menus);
     }
     parts_.connector.end(*std::exchange(slot, std::nullopt));
-    parts_.connection.last_error.try_with([&](auto& text) { text = name + " connection lost - will retry"; });
     had_frame_ = false;
     no_frame_ticks_ = 0;
     log_info(

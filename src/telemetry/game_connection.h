@@ -36,7 +36,6 @@ struct GameConnection {
     // Held by whoever is replacing the reader. The loop holds it only for one attempt, and never waits for
     // it.
     Guarded<std::monostate> replacing;
-    Guarded<std::optional<std::string>> last_error;  // why there is none, for people
     // By another program: what F1 and Forza send goes to one port, and only one program may take it.
     std::atomic<bool> is_port_taken = false;
     void note_attempt(std::optional<TelemetryError::Kind> refusal) {

@@ -227,7 +227,6 @@ TEST_F(Loop, a_game_that_closes_and_comes_back) {
     EXPECT_TRUE(connection.reader.lock()->has_value());
     run(1);
     EXPECT_FALSE(connection.reader.lock()->has_value());
-    EXPECT_EQ(*connection.last_error.lock(), "Assetto Corsa Competizione connection lost - will retry");
     EXPECT_FALSE(log.has("[DISCONNECTED] Disconnected from acc"));
     run(1);
     EXPECT_TRUE(log.has("[DISCONNECTED] Disconnected from acc"));
@@ -728,7 +727,6 @@ TEST_F(Loop, waits_for_nobody) {
     run_while_held(monitor);
     EXPECT_EQ(calls["driving"], 400);
     game.frame.reset();
-    run_while_held(connection.last_error);
     run_while_held(connection.replacing);
     EXPECT_TRUE(log.has("Manual game connect in flight, skipping this attempt"));
     run(1);

@@ -26,11 +26,9 @@ names::GameKind selected_game(const settings::TelemetryConfig& config) {
 // A game that runs already is there from the first tick. Otherwise the loop tries again and again.
 void connect_selected_game(telemetry::GameConnection& connection, const settings::TelemetryConfig& config,
                            const Clock& clock) {
-    const auto why_not = connection.last_error.lock();
     if (config.spectator_mode) {
         log_info("SPECTATOR MODE enabled - will use Broadcasting API only (no shared memory)");
         log_info("Deferring spectator mode connection to avoid blocking startup...");
-        *why_not = "Spectator mode connection deferred - will connect when polling starts";
         return;
     }
     const names::GameKind game = selected_game(config);
@@ -39,8 +37,7 @@ void connect_selected_game(telemetry::GameConnection& connection, const settings
         log_info("Successfully connected to {}", reader->reader->game_name());
         *connection.reader.lock() = std::move(*reader);
     } else {
-        *why_not = reader.error().text();
-        log_info("Could not connect to {}: {}", names::game(game).display_name, **why_not);
+        log_info("Could not connect to {}: {}", names::game(game).display_name, reader.error().text());
     }
 }
 
