@@ -61,6 +61,12 @@ class Installer(unittest.TestCase):
     def install(self, installer, *more):
         self.assertEqual(wine("msiexec.exe", "/i", installer, "/qn", *more).returncode, 0)
 
+    def accept_update(self, program):
+        """A page looks for one only 20 s after it has come, which may be before the test has published it."""
+        program.ask("POST", "/refresh", {})
+        program.click("button", "Install and restart")
+        program.follow_restart()
+
     def test_it_installs_upgrades_and_leaves_nothing_but_the_drivers_data(self):
         old, new = self.make("1.6.0"), self.make("1.7.0")
         self.install(old)
@@ -108,14 +114,12 @@ class Installer(unittest.TestCase):
             damaged = pathlib.Path(published) / "damaged.msi"
             damaged.write_text("no installer")
             maker.publish("1.8.0", damaged)
-            program.click("button", "Install and restart")
-            program.follow_restart()
+            self.accept_update(program)
             self.assertEqual(installed.read_bytes(), old)
             self.assertEqual(program.script("return (await shell.updater.check()).failure"), "Function failed.")
 
             maker.publish("1.8.0", newer)
-            program.click("button", "Install and restart")
-            program.follow_restart()
+            self.accept_update(program)
             self.assertNotEqual(installed.read_bytes(), old)
             self.assertIsNone(program.script("return await shell.updater.check()"))
             self.assertEqual(list(DRIVE.rglob("Corvex Lumora update/*")), [])
