@@ -41,14 +41,32 @@ bool says_only_the_number(std::string_view label, std::uint8_t number, bool shor
     return number_from<std::uint8_t>(rest) == number;
 }
 
-// "Les Combes Right", "Variante Ascari (Exit)": the last word is no name.
+// Of a corner, with its text
+struct Part {
+    std::string_view word, key;
+};
+constexpr std::array parts{Part{"Left", "left"}, Part{"L", "left"},      Part{"Right", "right"},
+                           Part{"R", "right"},   Part{"Entry", "entry"}, Part{"Mid", "mid"},
+                           Part{"Apex", "apex"}, Part{"Exit", "exit"}};
+
+// "Les Combes Right", "Variante Ascari (Exit)", "Fagnes Right 1": the last word is no name.
 std::string with_its_part_translated(const Texts& texts, std::string_view label) {
-    constexpr std::array<std::string_view, 6> parts{"Left", "Right", "Entry", "Mid", "Apex", "Exit"};
-    const std::string_view end = label.ends_with(')') ? ")" : "";
-    const std::size_t start = label.find_last_of(" (") + 1;
-    const std::string_view part = label.substr(start, label.size() - start - end.size());
-    if (start == 0 || std::ranges::find(parts, part) == parts.end()) return std::string(label);
-    return fmt::format("{}{}{}", label.substr(0, start), texts.translate("corner.part." + lower(part)), end);
+    const std::size_t end = label.find_last_not_of(" )0123456789") + 1;
+    const std::size_t start = label.substr(0, end).find_last_of(" (") + 1;
+    const auto part = std::ranges::find(parts, label.substr(start, end - start), &Part::word);
+    if (start == 0 || part == parts.end()) return std::string(label);
+    return fmt::format("{}{}{}", label.substr(0, start),
+                       texts.translate(fmt::format("corner.part.{}", part->key)), label.substr(end));
+}
+
+// "Hairpin Entry", "Final Corner": no name at all, but what an English driver calls it.
+bool is_plain_english(std::string_view label) {
+    constexpr std::array<std::string_view, 8> words{"Final", "Corner", "Curve",   "Turn",
+                                                    "Kink",  "Esses",  "Hairpin", "Chicane"};
+    return std::ranges::all_of(split(label, ' '), [&](std::string_view word) {
+        return std::ranges::find(words, word) != words.end()
+               || std::ranges::find(parts, word, &Part::word) != parts.end();
+    });
 }
 
 // Where a car is dealing with the corner: from its brake point, or a little before its entry, to a little
@@ -89,7 +107,8 @@ std::string localize_corner_label(const Texts& texts, std::string_view label, st
     if (is_turn_label(label)) return std::string(label);
     std::string turn = texts.translate("corner.turn_n", {{"n", std::to_string(corner_number)}});
     if (naming == CornerNaming::numbers || label.empty()
-        || says_only_the_number(label, corner_number, naming == CornerNaming::both))
+        || says_only_the_number(label, corner_number, naming == CornerNaming::both)
+        || (texts.language() != Texts::english && is_plain_english(label)))
         return turn;
     const std::string name = with_its_part_translated(texts, label);
     return naming == CornerNaming::names ? name : turn.append(", ").append(name);

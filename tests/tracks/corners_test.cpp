@@ -112,13 +112,26 @@ TEST(CornerLabels, follow_the_driver_s_choice) {
         {"", 5, "corner 5", "corner 5", "corner 5"},
         {"Raidillon Exit", 4, "Raidillon way out", "corner 4", "corner 4, Raidillon way out"},
         {"Ascari (Exit)", 10, "Ascari (way out)", "corner 10", "corner 10, Ascari (way out)"},
+        {"Fagnes Exit 1", 8, "Fagnes way out 1", "corner 8", "corner 8, Fagnes way out 1"},
         {"Exit", 4, "Exit", "corner 4", "corner 4, Exit"},
+        {"Final Corner", 4, "Final Corner", "corner 4", "corner 4, Final Corner"},
     };
     for (const Case& c : cases) {
         EXPECT_EQ(localize_corner_label(texts, c.label, c.number, CornerNaming::names), c.names);
         EXPECT_EQ(localize_corner_label(texts, c.label, c.number, CornerNaming::numbers), c.numbers);
         EXPECT_EQ(localize_corner_label(texts, c.label, c.number, CornerNaming::both), c.both);
     }
+}
+
+TEST(CornerLabels, are_not_half_english_elsewhere) {
+    Texts texts(1);
+    texts.set_language("de");
+    for (const auto& [label, words] : {std::pair("Fagnes Right 1", "Fagnes rechts 1"),
+                                       {"Ford Chicane L", "Ford Chicane links"},
+                                       {"Andretti Hairpin", "Andretti Hairpin"},
+                                       {"Hairpin Entry", "Kurve 7"},
+                                       {"Final Corner", "Kurve 7"}})
+        EXPECT_EQ(localize_corner_label(texts, label, 7, CornerNaming::names), words);
 }
 
 TEST(ActiveCorner, is_the_one_being_braked_for_or_taken) {
