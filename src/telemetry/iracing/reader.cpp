@@ -81,6 +81,7 @@ private:
         SessionOpponents standings;
         std::optional<Instant> standings_made_at;
         std::int32_t standings_lap = 0;
+        LastCautionLap last_caution_lap;
         Session session;
         NowAndThen tells_of_long_text{std::chrono::seconds(10)};
     };
@@ -221,7 +222,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const SessionEntry* entry = text ? text->session(memory_.session.number) : nullptr;
     TelemetryData frame = car_frame(row, text, memory_.sectors, memory_.car);
     frame.player_world_position = ground_.position(row);
-    frame.session = session_context(row, entry);
+    frame.session = session_context(row, entry, memory_.last_caution_lap.step(row));
     if (text) frame.session.race_start = text->race_start();
     frame.game_session_status = game_session_status(row, watches_);
     frame.opponents = standings_at(now, row);

@@ -88,15 +88,19 @@ void fill_weather(SessionContext& session, const Row& row) {
     session.wind_direction = row.real("WindDir");
 }
 
-void fill_flags(SessionContext& session, const Row& row) {
-    const std::int32_t flags = row.whole("SessionFlags");
-    const bool is_full_course = (flags & caution) != 0;  // a plain yellow is local
+// A plain yellow is local, and on the way to the start everybody drives behind the pace car.
+bool is_caution(const Row& row) {
+    return (row.whole("SessionFlags") & caution) != 0 && state_of(row) >= State::racing;
+}
+
+void fill_flags(SessionContext& session, const Row& row, bool is_last_caution_lap) {
+    const bool is_full_course = is_caution(row);
     session.global_yellow = is_full_course;
     session.safety_car_status = is_full_course ? safety_car::full : safety_car::none;
-    const bool is_last_lap = (flags & one_lap_to_green) != 0;  // as in shared/caution.h
-    if (is_full_course && !is_last_lap)
-        session.pit_lane = row.flag("PitsOpen") ? PitLaneRule::Open : PitLaneRule::Closed;
-    session.flag_status = flag_of(flags);
+    const bool is_open = row.flag("PitsOpen");
+    if (is_full_course && !(is_open && is_last_caution_lap))  // as in shared/caution.h
+        session.pit_lane = is_open ? PitLaneRule::Open : PitLaneRule::Closed;
+    session.flag_status = flag_of(row.whole("SessionFlags"));
 }
 
 }
@@ -111,7 +115,13 @@ State state_of(const Row& row) {
     return is_known ? static_cast<State>(state) : State::none;
 }
 
-SessionContext session_context(const Row& row, const SessionEntry* entry) {
+bool LastCautionLap::step(const Row& row) {
+    const bool is_shown = (row.whole("SessionFlags") & one_lap_to_green) != 0;
+    was_hidden_ = is_caution(row) && (was_hidden_ || !is_shown);
+    return was_hidden_ && is_shown;
+}
+
+SessionContext session_context(const Row& row, const SessionEntry* entry, bool is_last_caution_lap) {
     const State state = state_of(row);
     const bool race = is_race(entry);
     SessionContext session;
@@ -121,7 +131,7 @@ SessionContext session_context(const Row& row, const SessionEntry* entry) {
     session.session_elapsed_ms = only_finite(static_cast<float>(row.wide_real("SessionTime") * 1000));
     if (const auto left = time_left(row, state, race)) session.time_remaining_ms = *left * 1000;
     fill_weather(session, row);
-    fill_flags(session, row);
+    fill_flags(session, row, is_last_caution_lap);
     if (entry && entry->laps)
         if (const auto laps = number_from<std::int64_t>(trim(*entry->laps)))
             session.total_race_laps = race_laps(*laps);

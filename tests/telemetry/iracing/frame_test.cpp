@@ -145,6 +145,7 @@ TEST_F(IracingFrame, sees_a_stop_while_the_driver_stays_in_the_car) {
 }
 
 TEST_F(IracingFrame, tells_a_local_yellow_from_a_caution) {
+    values.set("SessionState", 4);
     for (const auto& [flag, car] : {std::pair(0x8, safety_car::none),
                                     {0x100, safety_car::none},
                                     {0x4000, safety_car::full},
@@ -157,8 +158,27 @@ TEST_F(IracingFrame, tells_a_local_yellow_from_a_caution) {
     }
     values.set("PitsOpen", true);
     EXPECT_EQ(session_context(values.row(), nullptr).pit_lane, PitLaneRule::Open);
-    values.set("SessionFlags", 0x4000 | 0x200);
-    EXPECT_FALSE(session_context(values.row(), nullptr).pit_lane) << "one lap to green";
+    values.set("SessionState", 3);
+    EXPECT_EQ(session_context(values.row(), nullptr).safety_car_status, safety_car::none)
+        << "on the parade lap";
+}
+
+// The flag "one lap to green" may be out long before the caution.
+TEST_F(IracingFrame, the_last_lap_of_a_caution_is_one_that_is_told_behind_the_pace_car) {
+    constexpr std::int32_t caution = 0x4000, one_lap = 0x200;
+    values.set("SessionState", 4);
+    values.set("PitsOpen", true);
+    LastCautionLap last_lap;
+    const auto lane_with = [&](std::int32_t flags) {
+        values.set("SessionFlags", flags);
+        return session_context(values.row(), nullptr, last_lap.step(values.row())).pit_lane;
+    };
+    EXPECT_FALSE(lane_with(one_lap));
+    EXPECT_EQ(lane_with(caution | one_lap), PitLaneRule::Open);
+    EXPECT_EQ(lane_with(caution), PitLaneRule::Open);
+    EXPECT_FALSE(lane_with(caution | one_lap)) << "the restart is near";
+    values.set("PitsOpen", false);
+    EXPECT_EQ(lane_with(caution | one_lap), PitLaneRule::Closed);
 }
 
 TEST(IracingSectorClock, survives_a_lap_time_that_saturates) {
