@@ -111,7 +111,7 @@ F1Packet F1::session_packet(const Moment& moment) const {
     fields.set(s::time_left, static_cast<std::uint16_t>(std::min(time_left(moment), 65'535.0)));
     fields.set(s::is_watched, moment.is_watched);
     fields.set(s::watched_car, static_cast<std::uint8_t>(moment.player));
-    fields.set(only::duration, is_race ? 7'200 : 1'080);
+    fields.set(s::duration, is_race ? 7'200 : 1'080);
     fields.set(only::pit_speed, 80);
     fields.set(only::marshal_zones, 19);
     fields.set(only::second_sector, as_float(length / 3));

@@ -190,7 +190,8 @@ void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) 
     const CarState& car = moment.cars[index];
     WrittenFields entry = packet.car(index);
     // In a race what is left at its end
-    const int laps_to_go = moment.kind == Kind::race ? moment.laps - std::max(car.completed_laps, 0) : 0;
+    const double laps_to_go =
+        moment.kind == Kind::race ? moment.laps - std::max(car.completed_laps, 0) - car.lap_fraction : 0;
     constexpr std::int8_t blue = 2, yellow = 3;
     if (moment.flag == TrackFlag::yellow || is_being_lapped(moment, car))
         entry.set(c::flag, moment.flag == TrackFlag::yellow ? yellow : blue);

@@ -18,7 +18,6 @@ inline constexpr Byte year{2}, major_version{3}, packet_version{5}, second_playe
 inline constexpr Field<std::uint32_t> overall_frame{23};  // a flashback does not turn it back
 }
 namespace session {
-inline constexpr Field<std::uint16_t> duration{40};  // s
 inline constexpr Byte pit_speed{42}, is_paused{43}, marshal_zones{47};
 inline constexpr Field<float> second_sector{745}, third_sector{749};  // m
 }

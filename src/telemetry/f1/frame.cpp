@@ -198,6 +198,16 @@ SessionContext session_context(const Packets& packets) {
     return context;
 }
 
+// The game tells of none. But who has only been on slicks in a race of some length has to use two compounds.
+std::int32_t stops_to_make(const Packets& packets, const TelemetryData& frame) {
+    constexpr std::int32_t longest_without = 10;  // laps
+    constexpr int sprint = 3'600;                 // s of its clock; any other race has twice as much
+    const bool asks_for_stop = frame.session.total_race_laps > longest_without
+                               && packets.of(PacketId::session)[session::duration] != sprint;
+    const bool has_stopped = packets.car(PacketId::lap_data, packets.player())[lap_data::pit_stops] > 0;
+    return asks_for_stop && !has_stopped && !frame.on_wet_compound() ? 1 : 0;
+}
+
 }
 
 TelemetryData car_frame(const Packets& packets) {
@@ -222,6 +232,7 @@ TelemetryData car_frame(const Packets& packets) {
     if (packets.has(PacketId::participants))
         frame.car = player_car_name(team_of(packets.car(PacketId::participants, player)));
     frame.session = session_context(packets);
+    if (frame.session.total_race_laps) frame.session.missing_mandatory_pits = stops_to_make(packets, frame);
     frame.fuel_estimated_laps = fuel_range(packets, frame);
     frame.opponents = standings(packets);
     frame.game_session_status =

@@ -203,7 +203,7 @@ inline constexpr Field<std::int8_t> track_temp{30}, air_temp{31};  // °C
 inline constexpr Field<std::uint8_t> laps{32};
 inline constexpr Field<std::uint16_t> track_length{33};  // m
 inline constexpr Field<std::uint8_t> type{35}, track{36};
-inline constexpr Field<std::uint16_t> time_left{38};  // s
+inline constexpr Field<std::uint16_t> time_left{38}, duration{40};  // s
 inline constexpr Field<std::uint8_t> is_watched{44}, watched_car{45};
 inline constexpr Field<std::uint8_t> safety_car{153};  // 0 none, 1 full, 2 virtual
 inline constexpr std::uint8_t formation_lap = 3;       // ... and this

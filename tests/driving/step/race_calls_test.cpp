@@ -72,6 +72,7 @@ TEST_F(RaceEngineer, a_safety_car_is_heard_whatever_was_just_said_and_with_fuel_
     frame.hybrid_mode = telemetry::HybridMode::on;
     race(10);
     ASSERT_THAT(keys("drs."), ElementsAre("drs.ers_full_clear"));
+    frame.session.missing_mandatory_pits = 1;
     frame.session.safety_car_status = telemetry::safety_car::full;
     race(2);
     EXPECT_THAT(heard(Priority::critical), ElementsAre(HasSubstr("Safety car. Box now.")));

@@ -128,6 +128,29 @@ TEST_F(F1Frame, tells_no_more_than_the_game) {
     EXPECT_EQ(qualifying.time_remaining_ms, 7'000'000);
 }
 
+// What the rules ask for, and the game leaves out
+TEST_F(F1Frame, owes_another_compound_in_a_dry_race_of_some_length) {
+    struct Case {
+        std::string_view what;
+        int laps, seconds, compound, stops;
+        std::int32_t owed;
+    };
+    constexpr int medium = 17, intermediate = 7;
+    for (const Case& now :
+         {Case{"a full race", 44, 7'200, medium, 0, 1}, Case{"after the stop", 44, 7'200, medium, 1, 0},
+          Case{"5 laps", 5, 7'200, medium, 0, 0}, Case{"a sprint", 15, 3'600, medium, 0, 0},
+          Case{"in the wet", 22, 7'200, intermediate, 0, 0}}) {
+        session.fields.set(f1::session::type, 15);
+        session.fields.set(f1::session::laps, static_cast<std::uint8_t>(now.laps));
+        session.fields.set(f1::session::duration, static_cast<std::uint16_t>(now.seconds));
+        status.fields.set(Byte{29 + 26}, static_cast<std::uint8_t>(now.compound));
+        laps.fields.set(Byte{29 + 35}, static_cast<std::uint8_t>(now.stops));
+        EXPECT_EQ(frame().session.missing_mandatory_pits_count(), now.owed) << now.what;
+    }
+    session.fields.set(f1::session::type, 5);
+    EXPECT_FALSE(frame().session.missing_mandatory_pits);
+}
+
 TEST_F(F1Frame, places_who_comes_out_of_the_garage_on_the_track) {
     session.fields.set(f1::session::track_length, 5'000);
     laps.fields.set(Byte{29 + 33}, 2);

@@ -24,10 +24,14 @@ bool may_attack(const Tick& tick) {
            && tyre_fitness(tick) >= spent_tyres;
 }
 
-bool has_to_stop(const Tick& tick) {
-    if (owes_stop(tick.frame.session) || tick.frame.penalty == telemetry::Penalty::to_serve) return true;
+bool needs_service(const Tick& tick) {
+    if (owes_stop(tick.frame.session)) return true;
     const auto reach = fuel_laps(tick);
     return reach && tick.laps_to_go && *reach < *tick.laps_to_go && !tick.saves_fuel;
+}
+
+bool has_to_stop(const Tick& tick) {
+    return tick.frame.penalty == telemetry::Penalty::to_serve || needs_service(tick);
 }
 
 // The last place with points and the first one without are worth the most.

@@ -12,8 +12,9 @@ inline constexpr float spent_tyres = 0.6F;
 // Whether he can have the place ahead now.
 [[nodiscard]] bool may_attack(const Tick& tick);
 
-// A stop is before him: for fuel, for the rules or for a penalty. It will cost places, so there is none to
-// hold.
+// A stop is before him: for fuel or for the rules
+[[nodiscard]] bool needs_service(const Tick& tick);
+// ... or for a penalty. It will cost places, so there is none to hold.
 [[nodiscard]] bool has_to_stop(const Tick& tick);
 
 // Whether the place ahead is worth a risk, or the one held is to be kept: by what either counts, the laps

@@ -34,15 +34,28 @@ MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
     return chances <= 3 ? closing : open;
 }
 
-// Some games count the window in laps. Who is on his way in when it closes is too late.
-std::optional<MandatoryStop> stop_by_laps(const telemetry::SessionContext& session, float pace,
-                                          float laps_driven) {
-    const std::int32_t start = *session.pit_window_start_lap, end = *session.pit_window_end_lap;
+struct LapWindow {
+    std::int32_t start, end;  // laps done
+    bool is_whole_race = false;
+};
+
+std::optional<LapWindow> window_by_laps(const telemetry::SessionContext& session) {
+    if (has_stop_window(session))
+        return session.pit_window_end_lap
+                   ? std::optional(LapWindow{*session.pit_window_start_lap, *session.pit_window_end_lap})
+                   : std::nullopt;
+    if (!session.missing_mandatory_pits_count() || !(session.total_race_laps > 0)) return std::nullopt;
+    return LapWindow{0, *session.total_race_laps, true};
+}
+
+// Who is on his way in when it closes is too late.
+std::optional<MandatoryStop> stop_by_laps(const LapWindow& window, float pace, float laps_driven) {
+    const auto [start, end, is_whole_race] = window;
     const auto done = static_cast<std::int32_t>(laps_driven);
     const std::int32_t chances = end - 1 - done;
     if (done < start || chances < 1) return std::nullopt;
     const auto seconds = [&](float laps) { return laps * pace; };
-    return MandatoryStop{stage_of(chances, false), chances, seconds(static_cast<float>(start)),
+    return MandatoryStop{stage_of(chances, is_whole_race), chances, seconds(static_cast<float>(start)),
                          seconds(static_cast<float>(end)), seconds(laps_driven)};
 }
 
@@ -72,8 +85,7 @@ std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& fram
     const telemetry::SessionContext& session = frame.session;
     if (!owes_stop(session) || !pace || session.session_phase != telemetry::session_phase::running)
         return std::nullopt;
-    if (session.pit_window_end_lap && has_stop_window(session))
-        return stop_by_laps(session, *pace, laps_driven);
+    if (const auto window = window_by_laps(session)) return stop_by_laps(*window, *pace, laps_driven);
     const auto clock = telemetry::seconds_since_green(session, green_at_ms);
     const auto window = window_of(session, clock);
     const float now = clock.value_or(0);

@@ -3,6 +3,7 @@
 #include "base/texts.h"
 #include "driving/analyses/rivals/aim.h"
 #include "driving/readings/wheel_readings.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 
@@ -25,18 +26,9 @@ bool wears_out_tyres(const Tick& tick) {
            && mean_of_wheels(*wear) * (1 + *tick.laps_to_go / stint) > worn_out;
 }
 
-// Formula 1 tells of no stop. But for its short races it asks for a second compound.
-bool may_owe_another_compound(const Tick& tick) {
-    constexpr std::int32_t longest_without = 10;  // laps
-    return tick.game == names::GameKind::F1 && tick.own_pits.stops == 0
-           && tick.frame.session.total_race_laps > longest_without;
 }
 
-}
-
-bool has_use_for_stop(const Tick& tick) {
-    return has_to_stop(tick) || may_owe_another_compound(tick) || wears_out_tyres(tick);
-}
+bool has_use_for_stop(const Tick& tick) { return needs_service(tick) || wears_out_tyres(tick); }
 
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
 
@@ -56,7 +48,8 @@ PitAdvice pit_advice(const Tick& tick) {
     };
     if (!has_use_for_stop(tick)) return because(stay_out, "safetycar.why_no_need");
     if (pit_lane_is_closed(tick)) return because(stay_out, "safetycar.why_closed");
-    if (is_too_late_for_stop(tick))
+    const bool has_no_choice = needs_service(tick) && !is_last_lap(tick);
+    if (is_too_late_for_stop(tick) && !has_no_choice)
         return because(stay_out, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
 
     std::int64_t stopped = 0, yet_to_stop = 0;
@@ -67,7 +60,7 @@ PitAdvice pit_advice(const Tick& tick) {
         yet_to_stop += car.pit_stops == 0;
     }
     if (yet_to_stop > 0) return because(box, "safetycar.why_ahead_have_not", yet_to_stop);
-    if (tick.own_pits.stops == 0 && stopped > 0)
+    if (tick.own_pits.stops == 0 && stopped > 0 && !has_no_choice)
         return because(stay_out, "safetycar.why_track_position", stopped);
     return because(box, "safetycar.why_cheap");
 }

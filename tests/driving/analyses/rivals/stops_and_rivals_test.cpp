@@ -92,6 +92,12 @@ struct SafetyCarPeriod : StopOwed {
         frame.session.safety_car_status = status;
         return SafetyCar::matters(tick) ? hear(analysis) : Keys{};
     }
+    // Only they ask for a stop.
+    void wears_out_tyres() {
+        frame.session.missing_mandatory_pits = 0;
+        frame.tyre_wear = telemetry::Wheels{75, 75, 75, 75};
+        tick.laps_driven = 13;
+    }
 };
 
 struct BehindSafetyCar : testing::Test, SafetyCarPeriod {};
@@ -169,23 +175,30 @@ TEST_F(BehindSafetyCar, what_to_do) {
         {"safetycar.deploy_pit_now", [](SafetyCarPeriod&) {}},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) { race.frame.session.missing_mandatory_pits = 0; }},
-        {"safetycar.deploy_pit_now",  // for tyres
-         [](SafetyCarPeriod& race) {
-             race.frame.session.missing_mandatory_pits = 0;
-             race.frame.tyre_wear = telemetry::Wheels{45, 45, 45, 45};
-             race.tick.laps_driven = 13;
-         }},
-        {"safetycar.deploy_pit_now",  // for a second compound
-         [](SafetyCarPeriod& race) {
-             race.frame.session = {.session_type = telemetry::session_type::race, .total_race_laps = 26};
-             race.tick.game = names::GameKind::F1;
-         }},
+        {"safetycar.deploy_pit_now", [](SafetyCarPeriod& race) { race.wears_out_tyres(); }},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) { race.frame.session.pit_lane = telemetry::PitLaneRule::Closed; }},
-        {"safetycar.deploy_stay_out", [](SafetyCarPeriod& race) { race.tick.laps_to_go = 1.5F; }},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) {
+             race.wears_out_tyres();
+             race.tick.laps_to_go = 1.5F;
+         }},
+        {"safetycar.deploy_stay_out",
+         [](SafetyCarPeriod& race) {
+             race.wears_out_tyres();
              for (auto& other : race.tick.standings.opponents) other.pit_stops = 1;
+         }},
+        // The rules ask for the stop, however late it is and whoever has made his.
+        {"safetycar.deploy_pit_now",
+         [](SafetyCarPeriod& race) {
+             race.tick.laps_to_go = 1.5F;
+             for (auto& other : race.tick.standings.opponents) other.pit_stops = 1;
+         }},
+        {"safetycar.deploy_stay_out", [](SafetyCarPeriod& race) { race.tick.laps_to_go = 0.8F; }},
+        {"safetycar.deploy_stay_out",  // a penalty cannot be served there
+         [](SafetyCarPeriod& race) {
+             race.frame.session.missing_mandatory_pits = 0;
+             race.frame.penalty = telemetry::Penalty::to_serve;
          }},
         {"", [](SafetyCarPeriod& race) { race.tick.in_pits = true; }},
     };
