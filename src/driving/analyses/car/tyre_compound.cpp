@@ -218,8 +218,9 @@ TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const
 TyreCompound::Line TyreCompound::about_stint(const Tick& tick) {
     const TelemetryData& frame = tick.frame;
     const auto left = laps_left(frame);
+    const bool last_to_the_end = tick.laps_to_go && static_cast<float>(left.value_or(0)) >= *tick.laps_to_go;
     const bool is_round = laps_ > 0 && laps_ % 10 == 0 && told_stint_lap_ != frame.lap_number;
-    if (!is_round || told_stop_ || compound_ == Compound::unknown || wear_per_lap_ <= 0.01F
+    if (!is_round || last_to_the_end || told_stop_ || compound_ == Compound::unknown || wear_per_lap_ <= 0.01F
         || left.value_or(0) <= 0)
         return std::nullopt;
     told_stint_lap_ = frame.lap_number;
