@@ -1,5 +1,6 @@
 #include "driving/tick/race_moment.h"
 
+#include "driving/readings/yellow_flag.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <cstdint>
@@ -7,8 +8,8 @@
 namespace driving {
 
 bool may_fight(const Tick& tick) {
-    return is_field_strung_out(tick) && !tick.in_pits && tick.frame.speed > 5 && !tick.has_finished()
-           && !nears_last_lap_or_flag(tick);
+    return is_field_strung_out(tick) && may_overtake(tick) && !tick.in_pits && tick.frame.speed > 5
+           && !tick.has_finished() && !nears_last_lap_or_flag(tick);
 }
 
 // Through the first corners everybody wins and loses some.
@@ -34,6 +35,8 @@ bool is_field_strung_out(const Tick& tick) {
 }
 
 bool is_behind_safety_car(const Tick& tick) { return tick.frame.session.is_neutralized(); }
+
+bool may_overtake(const Tick& tick) { return !is_under_yellow(tick.frame.session); }
 
 bool is_last_lap(const Tick& tick) {
     if (tick.frame.session.flag_status == telemetry::flag_status::chequered) return true;

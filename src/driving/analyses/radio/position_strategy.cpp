@@ -179,7 +179,7 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     constexpr double settled_s = 7;
     if (is_first_lap || tick.place.position != place.place() || tick.place_held_s < settled_s
-        || place.is_fresh(tick.now) || !wants_strategy(tick) || is_behind_safety_car(tick))
+        || place.is_fresh(tick.now) || !wants_strategy(tick) || !may_overtake(tick))
         return;
     auto line = strategy_line(tick, radio);
     if (!line) return;

@@ -108,7 +108,9 @@ bool GapManagement::confirm(Mode mode, double now) {
 void GapManagement::lap_done(const Tick& tick) {
     constexpr std::size_t most = 10;
     const telemetry::DrivenLap& lap = tick.lap->driven;
-    if (!tick.race || lap.lap_time <= 0 || lap.lap_number < 2 || lap.is_pit_lap()) return;
+    if (!tick.race || lap.lap_time <= 0 || lap.lap_number < 2 || lap.is_pit_lap()
+        || tick.lap->notes.was_under_yellow)
+        return;
     const auto time = static_cast<float>(lap.lap_time);
     best_lap_ = best_lap_ > 0 ? std::min(best_lap_, time) : time;
     laps_.push_back({lap.lap_number, time, tick.place.ahead, tick.place.behind});
@@ -122,20 +124,34 @@ float GapManagement::median_lap() const {
     return (times[(times.size() - 1) / 2] + times[times.size() / 2]) / 2;
 }
 
+bool GapManagement::is_clean(const Lap& lap) const {
+    constexpr float farthest = 0.04F;  // off the median
+    const float usual = median_lap();
+    return std::fabs(lap.time - usual) <= farthest * usual;
+}
+
 // Over the last laps, with the car that is there now. Positive: the gap grows.
 std::optional<float> GapManagement::change_per_lap(Side side, const std::optional<Neighbour>& car) const {
     if (laps_.size() < 2 || !car) return std::nullopt;
-    const Lap &now = laps_.back(), &before = laps_[laps_.size() - std::min<std::size_t>(laps_.size(), 3)];
+    const auto first = laps_.end() - std::min<std::ptrdiff_t>(std::ssize(laps_), 3);
+    const Lap &now = laps_.back(), &before = *first;
+    const std::ptrdiff_t between = laps_.end() - first - 1;
+    const bool is_undisturbed =
+        now.number - before.number == between
+        && std::all_of(first, laps_.end(), [&](const Lap& lap) { return is_clean(lap); });
     if (!(now.*side) || !(before.*side) || (now.*side)->id != car->id || (before.*side)->id != car->id
-        || now.number <= before.number)
+        || !is_undisturbed)
         return std::nullopt;
-    return ((now.*side)->gap - (before.*side)->gap) / static_cast<float>(now.number - before.number);
+    return ((now.*side)->gap - (before.*side)->gap) / static_cast<float>(between);
 }
 
 // The lap time that brings the gap to where it should be, in five laps
 std::optional<GapManagement::Target> GapManagement::target(const Tick& tick) const {
     constexpr float safe_s = 3, within_reach_s = 1, in_laps = 5, possible = 0.98F;
-    if (laps_.empty() || is_last_lap(tick)) return std::nullopt;
+    constexpr std::ptrdiff_t fewest = 3;
+    const auto is_counted = [&](const Lap& lap) { return is_clean(lap); };
+    if (std::ranges::count_if(laps_, is_counted) < fewest || !is_clean(laps_.back()) || is_last_lap(tick))
+        return std::nullopt;
     const float missing =
         mode_ == Mode::build ? safe_s - tick.place.behind->gap : tick.place.ahead->gap - within_reach_s;
     const float usual = median_lap();

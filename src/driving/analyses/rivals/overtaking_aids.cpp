@@ -21,7 +21,7 @@ bool is_within(const std::optional<Neighbour>& car, float seconds) { return car 
 
 // From the first corner to the flag: that is where they are worth the most.
 bool OvertakingAids::matter(const Tick& tick) {
-    return tick.analysis_enabled && tick.race && !is_behind_safety_car(tick);
+    return tick.analysis_enabled && tick.race && may_overtake(tick);
 }
 
 OvertakingAids::Battle OvertakingAids::battle_of(const Tick& tick) {

@@ -45,10 +45,11 @@ std::string name_of(const OpponentData& car, const Tick& tick) {
 
 void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
-    if (lap.lap_number >= 2 && !lap.visited_pit_lane) own_.add(static_cast<float>(lap.lap_time));
+    if (lap.lap_number >= 2 && !lap.visited_pit_lane && !tick.lap->notes.was_under_yellow)
+        own_.add(static_cast<float>(lap.lap_time));
     // He is at the line, where the last lap begins: that it is near is no reason to be silent.
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
-        || tick.has_finished() || is_behind_safety_car(tick) || (has_spoken_ && !rest_.is_due(tick.now)))
+        || tick.has_finished() || !may_overtake(tick) || (has_spoken_ && !rest_.is_due(tick.now)))
         return;
     const Rivals& rivals = all.get<Rivals>();
     Line line = threat(tick, rivals);
@@ -106,6 +107,8 @@ RacePace::Line RacePace::trend(const Tick& tick) const {
     constexpr float steady_s = 0.3F;
     const auto& laps = own_.laps();
     const std::size_t n = laps.size();
+    if (std::any_of(laps.end() - 3, laps.end(), [&](float lap) { return own_.was_held_up(lap); }))
+        return std::nullopt;
     const float change = (laps[n - 1] + laps[n - 2]) / 2 - laps[n - 3];
     const auto key = change < -steady_s  ? "racepace.trend_improving"
                      : change > steady_s ? "racepace.trend_declining"

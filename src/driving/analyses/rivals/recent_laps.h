@@ -12,22 +12,24 @@ namespace driving {
 class RecentLaps {
 public:
     // What the game tells of the car in this tick. Some games count the lap a moment before they show its
-    // time. True: there is one lap more. The first lap, in the crowd, and one through the pits say nothing of
-    // the pace.
-    bool follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, bool in_pits, double now);
-    bool follow(const telemetry::OpponentData& car, double now);
+    // time. True: there is one lap more. The first lap, in the crowd, and one through the pits or under
+    // yellow say nothing of the pace.
+    bool follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, bool is_slowed, double now);
+    bool follow(const telemetry::OpponentData& car, bool is_under_yellow, double now);
     bool add(float seconds);
     void clear() { laps_.clear(); }
 
     [[nodiscard]] const std::deque<float>& laps() const { return laps_; }
-    // Without the laps that something has held up. None before the third lap.
+    // Something has held up this one of them: a spin, traffic, a slow car.
+    [[nodiscard]] bool was_held_up(float lap) const;
+    // Without those laps. None before the third lap.
     [[nodiscard]] std::optional<float> pace() const;
 
 private:
     std::deque<float> laps_;  // oldest first
     std::optional<std::int32_t> lap_number_;
     std::int32_t shown_ms_ = 0;  // in the last tick
-    bool was_in_pits_ = false;   // on this lap
+    bool was_slowed_ = false;    // on this lap
     struct Awaited {
         std::int32_t old_ms;
         bool counts;

@@ -2,10 +2,13 @@
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/defending.h"
 #include "driving/analyses/rivals/gap_management.h"
+#include "driving/analyses/rivals/overtaking_aids.h"
 #include "driving/analyses/rivals/race_pace.h"
 #include "driving/analyses/rivals/rivals.h"
 #include "driving/analyses/rivals/track_position.h"
+#include "driving/tick/race_moment.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gmock/gmock.h>
 
@@ -44,8 +47,9 @@ struct RacePlan : testing::Test, TickMaker {
             for (std::string& key : hear(analysis)) heard.push_back(std::move(key));
         return heard;
     }
-    void end_lap(auto& analysis, double time) {
-        LapResult lap{.driven = {.lap_time = time, .start_speed = 180, .lap_number = frame.lap_number++}};
+    void end_lap(auto& analysis, double time, bool under_yellow = false) {
+        LapResult lap{.notes = {.was_under_yellow = under_yellow},
+                      .driven = {.lap_time = time, .start_speed = 180, .lap_number = frame.lap_number++}};
         tick.lap = &lap;
         if constexpr (requires { analysis.lap_done(tick); })
             analysis.lap_done(tick);
@@ -240,6 +244,8 @@ TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     tick.place.behind = Neighbour{6, 1.6F};
     EXPECT_THAT(drive(management, 10), IsEmpty()) << "the driver has just heard something";
     end_lap(management, 100);
+    tick.place.behind->gap = 1.3F;
+    end_lap(management, 100);
     tick.place.behind->gap = 1;
     end_lap(management, 100);
     EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.target_losing"));
@@ -248,6 +254,50 @@ TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.close_push"));
     tick.place.ahead->gap = 4;
     EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.maintain_ahead"));
+}
+
+TEST_F(RacePlan, a_lap_time_to_aim_for_comes_of_three_clean_laps) {
+    struct Case {
+        std::string_view what;
+        std::vector<double> laps;  // below 0: under yellow
+        bool has_target;
+    };
+    const std::array cases{Case{"two laps", {100, 100}, false},
+                           Case{"three laps", {100, 100, 100}, true},
+                           Case{"a spin on the last", {100, 100, 100, 108}, false},
+                           Case{"... and a lap later", {100, 100, 100, 108, 100}, true},
+                           Case{"a safety car", {100, -160, -160, 100}, false},
+                           Case{"rain", {100, 100, 100, 100, 112}, false}};
+    for (const Case& now : cases) {
+        SCOPED_TRACE(now.what);
+        GapManagement management;
+        float gap = 2;
+        for (const double lap : now.laps) {
+            tick.place.behind = Neighbour{6, gap -= 0.25F};
+            end_lap(management, std::fabs(lap), lap < 0);
+        }
+        const auto heard = drive(management, 60);
+        const auto tells_time = [](const std::string& key) { return key != "gapmgmt.build_stable"; };
+        EXPECT_EQ(std::ranges::any_of(heard, tells_time), now.has_target) << testing::PrintToString(heard);
+    }
+}
+
+TEST_F(RacePlan, nobody_fights_under_yellow) {
+    tick.place = {.position = 6, .field = 20, .ahead = Neighbour{5, 0.8F}, .behind = Neighbour{7, 1.2F}};
+    frame.lap_number = 7;
+    frame.current_lap_time_ms = 50'000;
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::running;
+    const auto is_any_heard = [&] {
+        PositionStrategy strategy;
+        return may_fight(tick) || !drive(strategy, 30).empty() || OvertakingAids::matter(tick);
+    };
+    ASSERT_TRUE(is_any_heard());
+    frame.session.flag_status = telemetry::flag_status::yellow;
+    EXPECT_FALSE(is_any_heard());
+    frame.session.flag_status = telemetry::flag_status::green;
+    frame.session.global_yellow = true;
+    EXPECT_FALSE(is_any_heard());
 }
 
 TEST_F(RacePlan, a_car_on_his_bumper_is_no_good_gap) {
