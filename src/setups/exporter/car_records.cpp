@@ -319,17 +319,24 @@ std::optional<SymptomSupport> CarRecords::support_in(std::int64_t session, bool 
     return support->second = symptom_support(numbers, *passes);
 }
 
-// What some evenings on the same balance have not shown is chance, unless it comes twice.
-bool CarRecords::is_a_late_surprise(const Row& row, bool wet) {
-    constexpr std::size_t laps_that_would_have_shown_it = 48, lately = 3;
+// What some evenings on the same balance have not shown is chance, unless it comes twice. What each run has
+// shown for some evenings is none.
+void CarRecords::compare_with_evenings_before(Row& row, bool wet) {
+    constexpr std::size_t laps_that_would_have_shown_it = 48, lately = 3, runs_beyond_chance = 6;
+    SymptomSupport& own = *row.support;
     std::size_t laps = 0, evenings = 0, shown_lately = 0;
+    bool is_in_each_run = own.passes_with_symptom == own.passes;
+    std::size_t runs_in_a_row = is_in_each_run ? own.passes : 0;
     for (const std::int64_t other : sessions_set_up_as(row.session_id, wet, row.action->parameter)) {
         const auto support = other < row.session_id ? support_in(other, wet, row) : std::nullopt;
         if (!support) continue;
         laps += support->clean_laps;
         if (evenings++ < lately) shown_lately += support->passes_with_symptom;
+        is_in_each_run &= support->passes_with_symptom == support->passes;
+        if (is_in_each_run) runs_in_a_row += support->passes;
     }
-    return laps >= laps_that_would_have_shown_it && shown_lately == 0;
+    own.is_late_surprise = laps >= laps_that_would_have_shown_it && shown_lately == 0;
+    own.is_beyond_chance = runs_in_a_row >= runs_beyond_chance;
 }
 
 // Who drives four laps an evening shows a symptom, too: over several evenings on the same balance.
@@ -342,7 +349,7 @@ void CarRecords::add_support(std::vector<Row>& rows, const PassContext& context)
         const bool wet = row.measured_wet.value_or(context.variant.wet);
         row.support = support_in(row.session_id, wet, row);
         if (row.support && is_about(row, database::SetupIssueKindRow::About::slides))
-            row.support->is_late_surprise = is_a_late_surprise(row, wet);
+            compare_with_evenings_before(row, wet);
         if (!row.support || row.support->clean_laps >= laps_to_judge || row.session_id == context.live_session
             || !row.moves(is_garage_lever))
             continue;
@@ -400,11 +407,16 @@ std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<s
                     "[SETUP] CVX-4216: could not query actions awaiting a driven session for {}/{}: {}"))
         if (const auto action = setup_action_from_json(json)) context.not_driven_yet.push_back(*action);
 
-    // Not for ever: one such verdict in twelve is chance.
+    // Not for ever: one such verdict in twelve is chance. What this session's laps say of it counts from the
+    // next one on, or he would be told the same change twice in one evening.
+    DrivenSetups of_ended_sessions = driven(wet);
+    std::erase_if(of_ended_sessions, [&](const DrivenSetup* setup) {
+        return number_from<std::int64_t>(setup->snapshot.session_id) == context.live_session;
+    });
     for (const database::ChangeTakenBack& change : taken_back_)
         if (const auto action = setup_action_from_json(change.action_json);
             action && change.is_wet == wet && change.taken_back_at > context.now - two_weeks_s
-            && is_still_slower(driven(wet), change.taken_back_at))
+            && is_still_slower(of_ended_sessions, change.taken_back_at))
             context.taken_back.push_back(*action);
 
     std::vector<Row> rows;

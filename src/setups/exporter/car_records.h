@@ -54,7 +54,7 @@ private:
     [[nodiscard]] std::vector<std::int64_t> sessions_set_up_as(std::int64_t session, bool wet,
                                                                SetupParameter parameter);
     std::optional<SymptomSupport> support_in(std::int64_t session, bool wet, const Row& row);
-    [[nodiscard]] bool is_a_late_surprise(const Row& row, bool wet);
+    void compare_with_evenings_before(Row& row, bool wet);
     void add_support(std::vector<Row>& rows, const PassContext& context);
 
     database::Database& db_;

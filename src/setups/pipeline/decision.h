@@ -15,7 +15,8 @@ inline constexpr std::int64_t two_weeks_s = 14 * 86'400;
 // In how many runs of five clean laps a symptom showed.
 struct SymptomSupport {
     std::size_t clean_laps = 0, passes = 0, passes_with_symptom = 0;
-    bool is_late_surprise = false;
+    // Against the evenings before, on the same balance
+    bool is_late_surprise = false, is_beyond_chance = false;
 
     SymptomSupport& operator+=(const SymptomSupport& other) {
         clean_laps += other.clean_laps;

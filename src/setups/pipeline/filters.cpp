@@ -80,7 +80,7 @@ struct Filters {
 
     bool lacks_clean_laps(const Row& row) const {
         if (!row.support) return false;
-        const auto [laps, passes, with_symptom, is_late_surprise] = *row.support;
+        const auto [laps, passes, with_symptom, is_late_surprise, is_beyond_chance] = *row.support;
         // A lead over the whole stint takes some laps to show.
         const std::size_t shows_late = is_about(row, About::slides) ? 1 : 0;
         if (laps >= laps_to_judge && 2 * with_symptom + shows_late > passes && !is_late_surprise)
@@ -256,9 +256,11 @@ Why was_taken_back(const Row& row, const PassContext& context, const ManagedSetu
                        direction_name(found->direction));
 }
 
-// A click too little, and with it one too much: the best balance lies between them.
+// A click too little, and with it one too much: the best balance lies between them. What shows in each run
+// all the same is a car that has changed.
 Why was_there_and_back(const Row& row, const PassContext& context, const ManagedSetup& setup) {
     if (!row.moves(is_bar_lever) || !is_about(row, About::slides)) return {};
+    if (row.support && row.support->is_beyond_chance) return {};
     const auto lean = [](std::int64_t front, std::int64_t rear) { return rear - front; };
     const std::int64_t now = lean(setup.values.front_arb, setup.values.rear_arb),
                        there = now + row.action->balance_shift_sign();
@@ -279,6 +281,9 @@ struct Gate {
     Why (*why)(const Row&, const PassContext&, const ManagedSetup&);
     SkipReason reason;
     std::string_view log_key;
+    // What an earlier session has found does not wait for the gate to open: it would be made weeks later,
+    // though nothing speaks for it any more. What the driver has asked for does.
+    bool is_answer = false;
 };
 // The first that has a reason refuses the row.
 constexpr std::array gates{
@@ -292,8 +297,8 @@ constexpr std::array gates{
     Gate{other_tyres, SkipReason::compound_mismatch, "CVX-3715"},
     Gate{other_weather, SkipReason::condition_mismatch, "CVX-3715"},
     Gate{covered_by_reference, SkipReason::covered_by_learned_reference, "CVX-5291"},
-    Gate{was_taken_back, SkipReason::taken_back_by_lap_times, "CVX-5985"},
-    Gate{was_there_and_back, SkipReason::between_two_clicks, "CVX-5985"},
+    Gate{was_taken_back, SkipReason::taken_back_by_lap_times, "CVX-5985", true},
+    Gate{was_there_and_back, SkipReason::between_two_clicks, "CVX-5985", true},
     Gate{reverses_an_undriven_change, SkipReason::awaiting_a_driven_session, "CVX-4009"},
 };
 
@@ -306,6 +311,9 @@ bool is_stopped_at_a_gate(const Row& row, const Filters& pass) {
         pipeline_log.info("[SETUP] {}: {} {}{} for {} - {}", gate.log_key, expires ? "retiring" : "skipping",
                           row.label(), expires ? fmt::format(" from session {}", row.session_id) : "",
                           pass.variant, *why);
+        if (gate.is_answer && row.is_pending() && row.session_id != pass.context.live_session
+            && row.source != "driver")
+            return pass.supersede(row);
         pass.decision.refuse(row, gate.reason);
         return true;
     }

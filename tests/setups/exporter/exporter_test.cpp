@@ -69,6 +69,16 @@ protected:
         return corrected;
     }
 
+    // That of its first file. On these laps the front slides.
+    std::int32_t front_bar_of_evening(const std::vector<int>& laps_that_slide) {
+        const std::int32_t bar = acc_file(run(weather_change)).advanced_setup.mechanical_balance.arb_front;
+        for (int lap = 1; lap <= 14; ++lap) drive_lap(lap, 108);
+        for (const int lap : laps_that_slide)
+            file_row(decrease(FrontArb), "front_arb_too_stiff", "telemetry", lap);
+        begin_session();
+        return bar;
+    }
+
     // A session of ten laps on the baseline with these bars.
     void driven_with_bars(std::int32_t front, std::int32_t rear, double median) {
         ManagedSetup setup = porsche_at_spa();
@@ -486,18 +496,43 @@ TEST_F(Orders, two_evenings_of_four_laps_show_what_one_of_eight_does) {
 }
 
 TEST_F(Orders, what_many_laps_have_not_shown_has_to_come_twice) {
-    const auto drive_a_session = [&](bool slides) {
-        const std::int32_t bar = acc_file(run(weather_change)).advanced_setup.mechanical_balance.arb_front;
-        for (int lap = 1; lap <= 16; ++lap) drive_lap(lap, 108);
-        for (const int lap : {3, 8, 13})
-            if (slides) file_row(decrease(FrontArb), "front_arb_too_stiff", "telemetry", lap);
-        begin_session();
-        return bar;
+    const std::int32_t first = front_bar_of_evening({});
+    for (int evening = 2; evening <= 4; ++evening) front_bar_of_evening({});
+    for (int evening = 5; evening <= 6; ++evening)
+        EXPECT_EQ(front_bar_of_evening({3, 8, 13}), first) << evening;
+    EXPECT_EQ(front_bar_of_evening({}), first - 1);
+}
+
+TEST_F(Orders, a_click_that_was_taken_back_is_made_again_once_each_run_has_asked_for_it) {
+    const std::int32_t first = front_bar_of_evening({});
+    file_row(decrease(FrontArb));
+    for (int evening = 2; evening <= 3; ++evening) EXPECT_EQ(front_bar_of_evening({}), first - 1) << evening;
+    file_row(increase(FrontArb));
+    for (int evening = 4; evening <= 5; ++evening)
+        EXPECT_EQ(front_bar_of_evening({3, 8, 13}), first) << evening;
+    EXPECT_EQ(front_bar_of_evening({}), first - 1);
+}
+
+TEST_F(Orders, what_lap_times_took_back_is_not_made_again_on_the_same_evening) {
+    const auto drive = [&](int laps, double seconds) {
+        for (int lap = 1; lap <= laps; ++lap) drive_lap(lap, seconds + 0.01 * lap);
     };
-    const std::int32_t first = drive_a_session(false);
-    for (int evening = 2; evening <= 3; ++evening) drive_a_session(false);
-    for (int evening = 4; evening <= 5; ++evening) EXPECT_EQ(drive_a_session(true), first) << evening;
-    EXPECT_EQ(drive_a_session(true), first - 1);
+    const auto wing_of_first_file = [&] {
+        return acc_file(run(weather_change)).advanced_setup.aero_balance.rear_wing;
+    };
+    const std::int32_t first = wing_of_first_file();
+    drive(6, 108);
+    begin_session();
+    file_row(increase(RearWing));
+    EXPECT_EQ(wing_of_first_file(), first + 1);
+    drive(6, 109);
+    begin_session();
+    EXPECT_EQ(wing_of_first_file(), first);
+    drive(18, 109);  // it was the driver
+    file_row(increase(RearWing));
+    EXPECT_FALSE(run(mid_session).value().path);
+    begin_session();
+    EXPECT_EQ(wing_of_first_file(), first + 1);
 }
 
 TEST_F(Orders, what_a_short_evening_shows_is_not_added_to_what_has_had_its_answer) {

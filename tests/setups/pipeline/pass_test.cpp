@@ -312,6 +312,10 @@ TEST_F(Pass, a_balance_step_that_lap_times_took_back_is_not_made_by_the_other_ba
     rows.clear();
     add("rear_arb_too_stiff", decrease(RearArb));
     EXPECT_THAT(fates(), ElementsAre("arb_rear: 3.00 -> 2.00"));
+    rows.clear();
+    add("rear_arb_too_soft", increase(RearArb)).session_id = live - 1;
+    EXPECT_THAT(fates(), ElementsAre("superseded"))
+        << "else it is made in two weeks, though nothing shows it";
 }
 
 TEST_F(Pass, a_click_that_was_made_and_taken_back_is_not_made_again_at_once) {
@@ -322,6 +326,8 @@ TEST_F(Pass, a_click_that_was_made_and_taken_back_is_not_made_again_at_once) {
         rows.clear();
         add("rear_arb_too_soft", increase(RearArb));
         EXPECT_THAT(fates(), ElementsAre(stiffer));
+        rows[0].support = {.clean_laps = 12, .passes = 3, .passes_with_symptom = 3, .is_beyond_chance = true};
+        EXPECT_THAT(fates(), ElementsAre("arb_rear: 3.00 -> 4.00")) << "the car has changed";
     }
     rows.clear();
     add("rear_arb_too_stiff", decrease(RearArb));
