@@ -727,6 +727,7 @@ TEST_F(Loop, waits_for_nobody) {
     run_while_held(monitor);
     EXPECT_EQ(calls["driving"], 400);
     game.frame.reset();
+    run(200);  // until it is given up
     run_while_held(connection.replacing);
     EXPECT_TRUE(log.has("Manual game connect in flight, skipping this attempt"));
     run(1);
