@@ -66,6 +66,7 @@ Result<> Layouts::edit(std::string_view name, const std::function<void(const Ove
 }
 
 Result<> Layouts::set_enabled(std::string_view name, bool enabled) {
+    if (enabled) windows_.hide_by_hotkey(false);  // a press by accident is long forgotten
     return edit(name, [&](const Overlay& overlay, Config& config) {
         if (enabled && !stored(overlay, config).enabled)
             give_free_place(overlay, config.ui.overlays, *windows_.monitors());

@@ -54,5 +54,13 @@ TEST_F(LayoutsTest, a_session_that_begins_while_he_arranges_another_layout_is_sh
     EXPECT_EQ(shown_in("qualifying"), "acc");
 }
 
+TEST_F(LayoutsTest, one_that_is_switched_on_is_seen_although_the_key_hid_them_all) {
+    windows.hide_by_hotkey(true);
+    ASSERT_TRUE(layouts.set_enabled("fuel", false));
+    EXPECT_TRUE(windows.hidden_by_hotkey());
+    ASSERT_TRUE(layouts.set_enabled("fuel", true));
+    EXPECT_FALSE(windows.hidden_by_hotkey());
+}
+
 }
 }
