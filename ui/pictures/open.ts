@@ -4,6 +4,11 @@ import { pictures, recording } from "./recordings";
 
 const translations = import.meta.glob<Record<string, string>>("../../assets/texts/pages/*.json", { import: "default" });
 
+// The recordings are of the spring of 2026, and shall not grow old.
+const age = Date.now() - Date.UTC(2026, 2, 15);
+const { now } = Date;
+Date.now = () => now() - age;
+
 const [name = "", language = "en-us"] = location.search.slice(1).split("&");
 const picture = pictures[name];
 const texts = () => translations[`../../assets/texts/pages/${language}.json`]!();

@@ -80,8 +80,11 @@ export function fuel(litres: number): [string, string] {
   return settings.config.ui.units === "imperial" ? [number(litres / 3.785, 1), "gal"] : [number(litres, 1), "L"];
 }
 
+// After most of a year, the year says more of a day than its weekday.
 export function date(seconds: number, style: Intl.DateTimeFormatOptions): string {
-  return new Intl.DateTimeFormat(texts.language, style).format(seconds * 1000);
+  const isOld = Date.now() / 1000 - seconds > 300 * 86400;
+  const shown = isOld && style.day ? { ...style, weekday: undefined, year: "numeric" as const } : style;
+  return new Intl.DateTimeFormat(texts.language, shown).format(seconds * 1000);
 }
 
 // "Sat, Sep 5, 6:46 PM"
