@@ -44,11 +44,21 @@ test("the type of a setting decides its control, and only what changed is writte
 });
 
 test("a refused value says why, and the old one stands again", async () => {
-  await open({ at: "telemetry.f1_udp_port" }, refused("invalid value: integer `70000`, expected u16"));
-  const field = type("spinbutton", "70000");
-  expect((await screen.findByRole("alert")).textContent).toContain("70000");
+  await open({ at: "telemetry.f1_udp_port" }, refused("No space left on device"));
+  const field = type("spinbutton", "20778");
+  expect((await screen.findByRole("alert")).textContent).toContain("No space");
   expect(field.value).toBe("20777");
+});
 
-  type("spinbutton", ""); // not a number: nobody is asked
-  expect(field.value).toBe("20777");
+test("a mistyped number is answered with what is possible, and nobody else is asked", async () => {
+  const written = await open({ at: "telemetry.f1_udp_port", limits: [1, 65535] });
+  for (const typed of ["207777", "0", "20777.5", ""]) {
+    const field = type("spinbutton", typed);
+    expect((await screen.findByRole("alert")).textContent).toBe("Enter a whole number from 1 to 65535.");
+    expect(field.value).toBe("20777");
+  }
+  expect(written()).toEqual([]);
+  type("spinbutton", "20778");
+  expect(written()).toEqual([{ telemetry: { f1_udp_port: 20778 } }]);
+  await expect.poll(() => screen.queryByRole("alert")).toBeNull();
 });

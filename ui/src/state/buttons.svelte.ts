@@ -1,5 +1,7 @@
 import type { ButtonAction, PttButtonBinding } from "../bridge/contract";
 import { type Answer, program } from "../bridge/program";
+import { text, texts } from "./texts.svelte";
+import { toasts } from "./toasts.svelte";
 
 export type Button = PttButtonBinding;
 
@@ -60,6 +62,9 @@ class Controllers {
 }
 export const controllers = new Controllers();
 
+// Older settings write "pit-weather".
+export const hotkeyOf = ({ overlay_name }: { overlay_name: string }) => overlay_name.replace("-", "_");
+
 const same = (one: Button, other: Button) => JSON.stringify(one) === JSON.stringify(other);
 
 // The actions and their buttons. Every row shows the same ones, since a button can move between them.
@@ -85,3 +90,14 @@ class Actions {
   remove = (action: ButtonAction) => program.remove_action_binding({ action }).finally(this.ask);
 }
 export const actions = new Actions();
+
+// One press may do several things, like showing two overlays. Whoever binds it is told what else it does.
+export async function tellOtherUses(button: Button, newUse: string) {
+  const [bound, hotkeys] = await Promise.all([program.get_action_bindings(), program.get_overlay_hotkeys(), actions.ask()]);
+  const uses = [
+    ...bound.map((each) => ({ button: each.button, use: each.action as string, name: actions.info(each.action)?.display_name ?? "" })),
+    ...hotkeys.map((each) => ({ button: each.button, use: hotkeyOf(each), name: `overlay.title.${hotkeyOf(each)}` })),
+  ];
+  const others = uses.filter((each) => each.use !== newUse && same(each.button, button)).map(({ name }) => texts.say(name));
+  if (others.length) toasts.show(text("button.shared", { uses: others.join(", ") }));
+}

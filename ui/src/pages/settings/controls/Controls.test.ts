@@ -43,6 +43,13 @@ test("a second capture begins only when the first has ended, and a moved button 
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("whoever binds a button learns which overlay it switches, too", patiently, async () => {
+  const button = { Keyboard: { key_code: 121, key_name: "F10" } };
+  await open({ start_action_capture: button, save_action_binding: null, get_overlay_hotkeys: [{ overlay_name: "pit-weather", button }, { overlay_name: "delta", button }] });
+  await click("group", "Race update", "Set");
+  await screen.findByText("This button is also bound to “Pit & Weather, Delta Timer”.", {}, patiently);
+});
+
 test("two buttons of one number are told apart by their devices", patiently, async () => {
   await open({});
   const shown = (name: string) => screen.getByRole("group", { name }).textContent;
