@@ -93,6 +93,7 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
         tick.radio_calls.add(strategy_call(tick.texts.translate(key)));
     };
     if (period_ == Period::none) {
+        if (tick.in_pits) return line("green_flag_in_pits", Priority::critical);
         const std::int32_t laps = tick.frame.lap_number - first_lap_;
         if (laps < 1) return line("green_flag", Priority::critical);
         tell_pit_wall("radio.strat.green_flag");

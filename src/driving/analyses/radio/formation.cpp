@@ -198,8 +198,12 @@ Formation::Line Formation::about_warming_tyres(const Tick& tick) {
                                         : line("formation.tires_ready", Priority::low, {degrees(*now)});
 }
 
-// Once, when the places around the driver are settled
+// Once, when the places around the driver are settled. Who is in the pits then joins a race that is on.
 Formation::Line Formation::about_restart(const Tick& tick) {
+    if (tick.in_pits) {
+        stage_ = Stage::racing;
+        return std::nullopt;
+    }
     const std::int32_t position = tick.place.position;
     if (position <= 0 || tick.place_held_s < 4) return std::nullopt;
     stage_ = Stage::racing;

@@ -275,6 +275,19 @@ TEST_F(StartOfRace, a_restart) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(drive(running, 90, 3), Keys{}) << "he goes on where he was";
 }
 
+TEST_F(StartOfRace, a_restart_is_not_for_who_is_in_the_pits) {
+    constexpr std::uint8_t running = telemetry::session_phase::running;
+    tick.place.position = 2;
+    tick.place_held_s = 30;
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    drive(running, 90, 0);
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    tick.in_pits = true;
+    EXPECT_EQ(drive(running, 90, 1), Keys{});
+    tick.in_pits = false;
+    EXPECT_EQ(drive(running, 90, 1), Keys{});
+}
+
 TEST_F(StartOfRace, whoever_joins_late_has_missed_it) {
     tick.standings.opponents = {{.lap_number = 3, .is_active = true}};
     EXPECT_EQ(drive(telemetry::session_phase::starting, 20), Keys{});

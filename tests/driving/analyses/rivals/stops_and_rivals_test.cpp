@@ -153,6 +153,14 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     EXPECT_EQ(drive(none, 100), Keys{});
 }
 
+TEST_F(BehindSafetyCar, nobody_is_told_to_push_in_his_box) {
+    tick.in_pits = true;
+    EXPECT_EQ(drive(telemetry::safety_car::full), Keys{});
+    frame.lap_number += 3;
+    EXPECT_EQ(drive(telemetry::safety_car::none), Keys{"safetycar.green_flag_in_pits"});
+    EXPECT_EQ(radio_calls.next(), nullptr);
+}
+
 TEST_F(BehindSafetyCar, only_cars_of_the_own_class_are_ahead) {
     for (auto& other : tick.standings.opponents) other.car_class = "Hyper";
     for (const std::int32_t place : {1, 2}) {
