@@ -50,6 +50,7 @@ constexpr std::array rows{
     Row{"reason.fuel.less_than_lap", "rate", Measure::fuel},
     Row{"reason.fuel.plan_pit", "rate", Measure::fuel},
     Row{"voice.fuel_report", "liters burn", Measure::fuel},
+    Row{"voice.fuel_to_add", "liters", Measure::fuel},
 };
 
 std::string converted(double value, Measure measure) {

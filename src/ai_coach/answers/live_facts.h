@@ -19,6 +19,7 @@ struct LiveFacts {
     const driving::DrivingSnapshot& driving;
     const driving::FuelTracker& fuel;
     std::optional<names::GameKind> game;
+    bool is_in_car = true;  // else nobody plans his stops
 };
 
 // There is no way into the pits any more.
@@ -40,6 +41,7 @@ private:
     std::string text_;
 };
 
-[[nodiscard]] std::string race_strategy(const LiveFacts& live, const SessionSummary::Fuel& fuel);
+// With what `facts` tell of the fuel and of the time to go
+[[nodiscard]] std::string race_strategy(const LiveFacts& live, const SessionSummary& facts);
 
 }

@@ -12,6 +12,7 @@
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
 #include "driving/driving_snapshot.h"
+#include "driving/laps/laps_to_go.h"
 #include "driving/live_rows.h"
 #include "driving/sessions/improvement.h"
 #include "telemetry/game_connection.h"
@@ -175,6 +176,25 @@ std::optional<Summary::Weakness> lesson(const Stored& stored, const Texts& texts
     return std::nullopt;
 }
 
+// While a team-mate drives, the race goes on.
+bool is_out_of_race_car(const telemetry::TelemetryData& frame) {
+    using enum telemetry::GameSessionStatus;
+    return frame.session.is_race()
+           && (frame.game_session_status == MenuOrInactive || frame.game_session_status == Replay);
+}
+
+// What was known of the race when he got out, brought up to date by the game's own standings
+driving::DrivingSnapshot seen_from_outside(driving::DrivingSnapshot known,
+                                           const telemetry::TelemetryData& frame) {
+    known.place = driving::race_place(frame.opponents);
+    known.laps_to_go = driving::RaceEnd().laps_to_go(frame, known.pace, std::nullopt);
+    known.fuel = {};
+    known.fuel_stop = {};
+    known.figures.pit_call = {};
+    known.figures.tyre_stint.reset();
+    return known;
+}
+
 }
 
 Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, const VoiceCommand& question) {
@@ -190,9 +210,12 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     auto frame = from.last_frame.get()->frame;
     const auto is_wet = frame ? std::optional(frame->is_wet()) : std::nullopt;
     if (!frame) frame = std::make_shared<telemetry::TelemetryData>();
-    const auto driving = from.coaching.driving.get();
+    auto driving = from.coaching.driving.get();
+    const bool is_in_car = !is_out_of_race_car(*frame);
+    if (!is_in_car) driving = std::make_shared<driving::DrivingSnapshot>(seen_from_outside(*driving, *frame));
     const auto fuel = from.coaching.fuel.get();
-    const LiveFacts live{*frame, *driving, *fuel, names::game_id_from_str(stored.game.value_or(""))};
+    const LiveFacts live{*frame, *driving, *fuel, names::game_id_from_str(stored.game.value_or("")),
+                         is_in_car};
 
     const History history =
         get_improvement_history(*stored.reader.lock(), stored.session).value_or(History());

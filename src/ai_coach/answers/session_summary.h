@@ -38,6 +38,8 @@ struct SessionSummary {
         enum class ToTheEnd : std::uint8_t { unknown, lasts, is_tight, needs_stop };
         ToTheEnd to_the_end = ToTheEnd::unknown;  // of the race
         float save_per_lap = 0;                   // l; 0: the game tells no litres, or it is the last lap
+        std::optional<float> to_add;              // l, at a stop
+        bool takes_full_tank = false;             // ... and more would not go in
     };
     struct Tyres {
         // FL, FR, RL, RR; core °C and psi
@@ -47,6 +49,10 @@ struct SessionSummary {
     struct Place {
         std::int32_t position = 0;
         std::optional<float> ahead, behind;  // to the cars around him
+    };
+    // To the end of the session
+    struct ToGo {
+        std::optional<std::int32_t> laps, minutes;
     };
 
     std::string time_of_day;  // "03:05 PM"
@@ -63,6 +69,7 @@ struct SessionSummary {
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
     std::optional<Place> place;  // in a race
+    ToGo to_go;
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;
     std::vector<std::string> recent_coaching;
     std::vector<float> live_values;  // speed, pedals, gear and the like, at the moment of the question

@@ -114,11 +114,16 @@ std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
     return {};
 }
 
+std::string refuelling_sentence(const Summary::Fuel& fuel, const Texts& texts) {
+    if (fuel.takes_full_tank) return texts.translate("voice.fuel_fill_up");
+    return fuel.to_add > 0.0F ? texts.translate("voice.fuel_to_add", {{"liters", whole(*fuel.to_add)}}) : "";
+}
+
 // In a race by time nobody but the program knows how many laps are left.
 std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
     const std::string tank = tank_answer(fuel, texts), end = end_sentence(fuel, texts);
     if (end.empty()) return tank;
-    return fuel.laps < 1.0F && !fuel.litres ? end : sentences({tank, end});
+    return fuel.laps < 1.0F && !fuel.litres ? end : sentences({tank, end, refuelling_sentence(fuel, texts)});
 }
 
 std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const Texts& texts) {
@@ -146,6 +151,15 @@ std::optional<std::string> place_answer(const Summary& session, const Texts& tex
     return texts.translate("radio.position_now", {pos, {"class", ""}});
 }
 
+std::optional<std::string> to_go_answer(const Summary::ToGo& to_go, const Texts& texts) {
+    const auto part = [&](const char* key, const char* name, std::optional<std::int32_t> count) {
+        return count ? texts.translate(key, {{name, *count}}) : std::string();
+    };
+    if (!to_go.laps && !to_go.minutes) return std::nullopt;
+    return sentences({part("voice.laps_to_go", "laps", to_go.laps),
+                      part("voice.minutes_to_go", "minutes", to_go.minutes)});
+}
+
 }
 
 std::optional<std::string> answer_on_topic(const VoiceCommand& question,
@@ -162,6 +176,7 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case focus: return focus_answer(*session, texts);
         case lost_time: return why_slow_answer(*session, texts);
         case pace: return status_answer(*session, texts);
+        case to_go: return to_go_answer(session->to_go, texts);
     }
     return std::nullopt;
 }

@@ -51,7 +51,7 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
             continue;
         }
         // The pressures are the tires', and "in front" says only of which. And how he drives is asked in many
-        // words, of which the first will do.
+        // words, of which the first will do. "How many laps left in these tires?" is about them.
         const bool belongs_to_it = found == row.topic
                                    || (found == pressures && (row.topic == tires || row.topic == place))
                                    || found >= focus || row.topic >= focus;

@@ -14,10 +14,11 @@ enum class Topic : std::uint8_t {
     focus,
     lost_time,
     pace,
+    to_go,  // to the end of the session
 };
 constexpr auto description(Of<Topic>) {
     return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "place", "focus", "lost_time",
-                       "pace");
+                       "pace", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:

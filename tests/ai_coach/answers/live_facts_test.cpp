@@ -10,6 +10,7 @@
 
 using namespace ai_coach;
 using driving::PitCall;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -92,8 +93,8 @@ TEST_F(Live, every_figure_has_its_line) {
               "Tires: soft compound, stint lap 9, about 4 performance laps left; Fuel: Save mode, 3.00L/lap "
               "(target "
               "2.40), need to save; Short by 2.0 laps at this burn; Save 0.6L per lap; Weather: damp, track "
-              "31C, rain prob 60%; Rain expected within 30 min; Position: P5/20, gap behind 1.3s; Race "
-              "progress: 25%; "
+              "31C, rain prob 60%; Rain expected within 30 min; Position: P5/20, gap behind 1.3s; Minutes "
+              "to go: 1; Race progress: 25%; "
               "Safety car: unknown(7)");
     EXPECT_EQ(all.tyres->temperature_word + " " + all.tyres->pressure_word + " " + all.tyres->wear_note,
               "cold optimal 4.0% imbalance");
@@ -107,6 +108,19 @@ TEST_F(Live, the_race_progresses_from_the_green_flag) {
         frame.session.session_elapsed_ms = elapsed_ms;
         EXPECT_THAT(facts().race_strategy, HasSubstr(progress));
     }
+}
+
+TEST_F(Live, how_long_it_still_takes) {
+    frame.session.session_type = telemetry::session_type::race;
+    snapshot.laps_to_go = 24.3F;
+    frame.session.time_remaining_ms = 2'700'000;
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Laps to go: 25; Minutes to go: 45"));
+    frame.session.total_race_laps = 38;
+    EXPECT_THAT(facts().race_strategy, Not(HasSubstr("Minutes"))) << "that is only the limit";
+    frame.session = {.session_type = telemetry::session_type::qualifying, .time_remaining_ms = 61'000};
+    EXPECT_THAT(facts().race_strategy, AllOf(HasSubstr("Minutes to go: 2"), Not(HasSubstr("Laps to go"))));
+    frame.session.time_remaining_ms = 0;
+    EXPECT_THAT(facts().race_strategy, Not(HasSubstr("to go")));
 }
 
 TEST_F(Live, the_pit_call_names_its_lap) {
@@ -152,7 +166,7 @@ TEST_F(Live, the_stop_that_the_rules_ask_for_comes_first) {
     snapshot.figures.pit_call = {PitCall::Kind::window_open, 4};
     EXPECT_EQ(facts().race_strategy,
               "Pit window: Mandatory stop still to make, on lap 16 at the latest (open, optimal lap: 16); "
-              "Fuel: Standard mode, 3.00L/lap, has to refuel at the mandatory stop");
+              "Fuel: Standard mode, 3.00L/lap, has to refuel at the mandatory stop; Laps to go: 6");
     EXPECT_EQ(facts().fuel->strategy, "");
     frame.lap_number = 16;
     EXPECT_THAT(facts().race_strategy, HasSubstr("Last chance for the mandatory stop, pit this lap"));
@@ -160,6 +174,18 @@ TEST_F(Live, the_stop_that_the_rules_ask_for_comes_first) {
     frame.fuel = 4;
     snapshot.figures.pit_call = {PitCall::Kind::critical, 1.3F};
     EXPECT_THAT(facts().race_strategy, HasSubstr("Critical fuel")) << "it ends before";
+}
+
+TEST_F(Live, a_stop_for_fuel_has_its_amount) {
+    burns(3);
+    frame.session.session_type = telemetry::session_type::race;
+    snapshot.laps_to_go = 25;
+    snapshot.fuel = {"impossible", 48, 2, true, true};
+    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop, .litres_to_add = 47.3F};
+    EXPECT_EQ(facts().fuel->to_add, 48);
+    EXPECT_THAT(facts().race_strategy, AllOf(HasSubstr("Add 48L at the stop"), Not(HasSubstr("Splash and"))));
+    snapshot.fuel_stop.litres_to_add = 110;
+    EXPECT_TRUE(facts().fuel->takes_full_tank);
 }
 
 TEST_F(Live, one_line_says_what_another_does) {

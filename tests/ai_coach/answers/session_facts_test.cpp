@@ -120,6 +120,27 @@ TEST_F(SessionFacts, on_a_races_second_lap_there_is_only_the_first) {
         << "from the grid";
 }
 
+TEST_F(SessionFacts, of_a_race_that_a_team_mate_drives_on) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.total_race_laps = 30;
+    frame.opponents.player_position = 5;
+    frame.opponents.total_cars = 10;
+    drive_three_laps();
+    EXPECT_EQ(facts()->place.value().position, 5);
+    EXPECT_THAT(facts()->race_strategy, HasSubstr("Pit window"));
+
+    frame.game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    frame.opponents.player_position = 3;
+    frame.opponents.player_lap = 20;
+    frame.opponents.gap_to_behind = 4.2F;
+    drive(1);
+    const SessionSummary now = facts().value();
+    EXPECT_EQ(now.place.value().position, 3);
+    EXPECT_EQ(now.place->behind, 4.2F);
+    EXPECT_EQ(now.to_go.laps, 11);
+    EXPECT_THAT(now.race_strategy, testing::Not(HasSubstr("Pit window"))) << "of his own stint";
+}
+
 TEST_F(SessionFacts, pressures_are_told_when_they_are_asked_for) {
     frame.tyre_pressure = telemetry::Wheels{26.1F, 26.2F, 27.3F, 27.4F};
     drive_three_laps();

@@ -84,6 +84,8 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     };
     EXPECT_EQ(at_end(ToTheEnd::lasts), "10.0 for 3. voice.fuel_lasts.");
     EXPECT_EQ(at_end(ToTheEnd::needs_stop), "10.0 for 3. radio.strat.fuel_cannot_finish.");
+    EXPECT_EQ(of_fuel({.litres = 10, .laps = 3.5F, .to_the_end = ToTheEnd::needs_stop, .to_add = 52}),
+              "10.0 for 3. radio.strat.fuel_cannot_finish. voice.fuel_to_add.");
     EXPECT_EQ(at_end(ToTheEnd::is_tight, 0.3F), "10.0 for 3. fuel.marginal.");
     EXPECT_EQ(of_fuel({.laps = 0.4F, .to_the_end = ToTheEnd::is_tight}), "fuel.final_lap_tight");
 
@@ -92,6 +94,17 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     };
     EXPECT_EQ(of_tyres({{80.4F, 81.6F, 83, 84}}), "80 82 83 84");
     EXPECT_EQ(of_tyres({}), "voice.no_tire_data");
+}
+
+TEST(SpokenAnswers, how_long_it_still_takes) {
+    const Texts english(1);
+    const auto answer = [&](const Summary::ToGo& to_go) {
+        return answer_on_topic({.kind = free_form, .words = "how long to go"}, Summary{.to_go = to_go},
+                               english);
+    };
+    EXPECT_EQ(answer({.laps = 25, .minutes = 45}), "25 laps to go. 45 minutes left.");
+    EXPECT_EQ(answer({.laps = 1}), "This is the last lap.");
+    EXPECT_EQ(answer({}), std::nullopt);
 }
 
 TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {

@@ -18,10 +18,10 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"de", "Soll ich mehr Gas geben?", {}},
         {"fr", "Celui de derrière revient sur moi ?", Topic::place},
         {"it", "Chi ho dietro?", Topic::place},
-        {"it", "Quanto tempo manca alla fine?", {}},
+        {"it", "Quanto tempo manca alla fine?", Topic::to_go},
         {"it", "Sono cotte le anteriori?", Topic::tires},
-        {"es", "¿Cuánto tiempo queda de carrera?", {}},
-        {"pt", "Quanto tempo falta pra acabar?", {}},
+        {"es", "¿Cuánto tiempo queda de carrera?", Topic::to_go},
+        {"pt", "Quanto tempo falta pra acabar?", Topic::to_go},
         {"pt", "Meu ritmo tá bom?", Topic::pace},
         {"hi", "मेरी रफ़्तार ठीक है?", Topic::pace},
         {"nl", "How much gas?", {}},
@@ -36,6 +36,11 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"it", "Quant'è il primo?", Topic::place},
         {"es", "¿Me da pa' terminar?", Topic::fuel},
         {"pt", "Tá gastando muito?", Topic::fuel},
+        {"en-us", "How long to go?", Topic::to_go},
+        {"en-us", "How many laps left in these tires?", Topic::tires},
+        {"en-us", "How long until I catch him?", {}},
+        {"de", "Wie viele Runden noch?", Topic::to_go},
+        {"fr", "Il reste combien de tours ?", Topic::to_go},
     };
     for (const auto& [language, question, topic] : cases)
         EXPECT_EQ(topic_of(question, language), topic) << question;
