@@ -129,7 +129,7 @@ constexpr std::array table{
                         {.level = 6, .category = "level6_safety_car", .when = SafetyCar::matters},
                         Sink::throttled),
     analysis<FuelStrategy>("fuel_strategy_advisor", Cadence::strategy,
-                           {.level = 6, .category = "level6_fuel_strategy", .when = races_on_track},
+                           {.level = 6, .category = "level6_fuel_strategy", .when = FuelStrategy::matters},
                            Sink::throttled),
     analysis<TrackPosition>("track_position_advisor", Cadence::strategy,
                             {.level = 6,

@@ -8,6 +8,7 @@
 #include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
+#include <algorithm>
 #include <cmath>
 #include <string_view>
 #include <utility>
@@ -46,14 +47,23 @@ struct Situation {
     bool can_attack = false;
     bool is_chased = false;  // by somebody who can still take his place
     bool has_to_stop = false;
+    bool leads_by_stops = false;  // that the others have made, and he has not
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
+
+bool has_stopped_less_than_chaser(const Tick& tick) {
+    const auto& cars = tick.standings.opponents;
+    return tick.place.behind && std::ranges::any_of(cars, [&](const telemetry::OpponentData& car) {
+               return car.id == tick.place.behind->id && car.pit_stops > tick.own_pits.stops;
+           });
+}
 
 Situation::Situation(const Tick& tick, const Radio& radio)
     : position(tick.place.position),
       can_attack(may_attack(tick) && aim_of(tick) == Aim::attack),
       is_chased(has_chaser(tick)),
-      has_to_stop(driving::has_to_stop(tick)) {
+      has_to_stop(driving::has_to_stop(tick)),
+      leads_by_stops(has_to_stop && has_stopped_less_than_chaser(tick)) {
     constexpr float last_laps = 3;
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
     if (tick.place.behind) behind = tick.place.behind->gap;
@@ -73,7 +83,9 @@ std::optional<Advice> leader_advice(const Situation& now) {
     constexpr float safe_s = 5;
     if (!now.behind) return std::nullopt;
     const bool pressed = *now.behind < near_behind_s;
-    if (now.has_to_stop && !pressed && now.phase == Situation::Phase::closing) return std::nullopt;
+    const bool will_lose_it =
+        now.leads_by_stops || (now.has_to_stop && now.phase == Situation::Phase::closing);
+    if (will_lose_it && !pressed) return std::nullopt;
     const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
         return Advice{pressed ? under_pressure : comfortable, pressed ? Priority::high : Priority::medium};
     };

@@ -40,7 +40,9 @@ NamedValue litres(std::string name, float amount) { return {std::move(name), Fig
 void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines) {
     constexpr double news_for_s = 90;
     constexpr float worth_saving = 0.15F;  // l a lap
-    if (std::exchange(safety_car_, is_behind_safety_car(tick)) && !safety_car_) {
+    const bool was_out = std::exchange(safety_car_, is_behind_safety_car(tick));
+    if (safety_car_ && !was_out) stops_before_ = tick.own_pits.stops;
+    if (was_out && !safety_car_ && tick.own_pits.stops == stops_before_) {
         green_at_ = tick.now;
         green_line_.start(tick.now);
     }
@@ -54,6 +56,9 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
             line("fuel.post_sc_save", Priority::high, Trigger::save_fuel, {litres("save", fuel.to_save())}),
             knows);
 }
+
+// In the first corners he has other things to do.
+bool FuelStrategy::matters(const Tick& tick) { return is_place_worth_a_word(tick); }
 
 void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const auto fuel = race_fuel(tick);

@@ -13,6 +13,7 @@ struct DrivingSnapshot;
 
 // Whether the fuel in the tank will bring the car to the end of the race, and what has to be done if not.
 struct FuelStrategy {
+    [[nodiscard]] static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
@@ -29,6 +30,7 @@ private:
     void after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines);
 
     bool safety_car_ = false;
+    std::int32_t stops_before_ = 0;   // when it came out: who has refuelled since has other fuel to think of
     std::optional<double> green_at_;  // until the driver knows what that means for the fuel
     Cooldown green_line_{35};
     Told offered_, told_;

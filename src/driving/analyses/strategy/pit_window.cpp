@@ -11,6 +11,7 @@
 #include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
 #include "driving/tick/race_moment.h"
+#include "telemetry/race_clock.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,6 +26,7 @@ using coaching::Priority;
 namespace {
 
 constexpr float critical_laps = 2, window_laps = 6;  // that the car can still go
+constexpr std::int32_t known_for_laps = 5;           // that he remembers the lap of his stop
 constexpr float unknown_laps = std::numeric_limits<float>::max();
 constexpr std::string_view tyre_loss = "pitwin.tire_deg";
 
@@ -46,11 +48,22 @@ bool may_get_home_by_saving(const Tick& tick, const Reach& reach) {
     return !reach.by_energy && tick.frame.fuel.if_told() && !tick.fuel_per_lap;
 }
 
-// FuelStrategy names the lap.
+// FuelStrategy names the lap when the stint begins.
 bool is_told_his_stop(const Tick& tick) {
     const auto fuel = race_fuel(tick);
     return fuel && fuel->fits_tank && fuel->grade() == RaceFuel::Grade::impossible
            && tick.allows(6, "level6_fuel_strategy");
+}
+
+// The window of the mandatory stop opens before the end of this lap.
+bool will_owe_stop_by(std::int32_t lap, const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    if (!owes_stop(session) || !has_stop_window(session)) return false;
+    if (session.pit_window_start_lap) return *session.pit_window_start_lap < lap;
+    const auto now = telemetry::seconds_since_green(session, tick.green_at_ms);
+    if (!now || !tick.pace) return true;
+    const float until_end = (static_cast<float>(lap) - tick.laps_driven) * *tick.pace;
+    return static_cast<float>(session.pit_window_start_seconds.value_or(0)) < *now + until_end;
 }
 
 // Per cent of the thinnest, when that is little
@@ -67,7 +80,10 @@ void PitWindow::observe(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
     const float* fuel = frame.fuel.if_told();
     const bool was_refuelled = fuel && last_fuel_ > 0 && *fuel > last_fuel_ + 5;
-    if (frame.is_in_pit || was_refuelled) stint_ = {};
+    if (frame.is_in_pit || was_refuelled) {
+        stint_ = {};
+        for (const char* kind : {"pitcall", "strategy"}) tick.radio_calls.forget(kind);
+    }
     if (fuel) last_fuel_ = *fuel;
 }
 
@@ -81,6 +97,7 @@ void PitWindow::lap_done(const Tick& tick) {
 void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || is_last_lap(tick)) return;
     call_in(tick);
+    if (!stint_.stop_named_on && is_told_his_stop(tick)) stint_.stop_named_on = tick.frame.lap_number;
     const auto stop = mandatory_stop(tick);
     Line line = about_rules(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick, stop);
@@ -132,13 +149,14 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     if (!saves && reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
-    if (saves || reach.laps > window_laps || may_get_home_by_saving(tick, reach) || stint_.told_open
-        || is_told_his_stop(tick))
-        return std::nullopt;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
+    const bool knows_lap =
+        is_told_his_stop(tick) && now - stint_.stop_named_on.value_or(now) < known_for_laps;
+    if (saves || reach.laps > window_laps || may_get_home_by_saving(tick, reach) || stint_.told_open
+        || knows_lap)
+        return std::nullopt;
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
-    const telemetry::SessionContext& session = tick.frame.session;
-    if (!owed && owes_stop(session) && has_stop_window(session)) return std::nullopt;  // they will
+    if (!owed && will_owe_stop_by(last, tick)) return std::nullopt;    // they will
     return Remark(line("pitwin.open", Priority::high, 6,
                        {{"open", std::to_string(std::max(last - 2, now))},
                         {"close", std::to_string(last)},

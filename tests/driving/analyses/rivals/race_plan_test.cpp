@@ -146,6 +146,22 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
     }
 }
 
+TEST_F(RacePlan, a_lead_that_his_stop_will_cost_is_not_safe) {
+    tick.place = {.position = 1, .field = 20, .behind = Neighbour{2, 9}};
+    tick.standings.opponents = {{.id = 2, .pit_stops = 1}};
+    const auto advice = [&] {
+        PositionStrategy strategy;
+        analyses.get<Radio>() = {};
+        return ask(strategy);
+    };
+    EXPECT_THAT(advice(), ElementsAre("position.leader_mid_comfortable"));
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.missing_mandatory_pits = 1;
+    EXPECT_THAT(advice(), IsEmpty());
+    tick.own_pits.stops = 1;
+    EXPECT_THAT(advice(), ElementsAre("position.leader_mid_comfortable")) << "as often as the other";
+}
+
 // "Protect the points" and "Attack" come from two analyses.
 TEST_F(RacePlan, one_engineer_has_one_opinion) {
     const auto opinion_of = [](const std::vector<std::string>& keys) {

@@ -430,6 +430,22 @@ TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
     wait(35);
     EXPECT_EQ(see(28.9F), Keys{"fuel.post_sc_save"});
     EXPECT_EQ(text(), "Even after the safety car, save 0.3 liters a lap.");
+    wait(100);
+    safety_car(true);
+    see(20);
+    ++tick.own_pits.stops;
+    safety_car(false);
+    see(45);
+    wait(35);
+    EXPECT_EQ(see(45), Keys{}) << "that was his stop";
+}
+
+TEST_F(FuelPlan, is_nothing_for_the_first_corners) {
+    at_lap(1, 20);
+    for (const auto& [lap_ms, is_told] : {std::pair(10'000, false), {60'000, true}}) {
+        frame.current_lap_time_ms = lap_ms;
+        EXPECT_EQ(FuelStrategy::matters(tick), is_told);
+    }
 }
 
 TEST(RadioCalls, urgent_ones_go_first) {

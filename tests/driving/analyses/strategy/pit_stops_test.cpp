@@ -77,9 +77,32 @@ TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(14, 0.6F), Keys{});
     frame.is_in_pit = true;
     analysis.observe(tick);
+    EXPECT_EQ(radio_calls.next(), nullptr) << "he has come";
     frame.is_in_pit = false;
     EXPECT_EQ(at_lap(15, 5), Keys{"pitwin.open"}) << "a new stint";
     EXPECT_EQ(at_lap(29, 2), Keys{}) << "it lasts to the flag";
+}
+
+TEST_F(PitCalls, come_back_to_a_lap_that_was_named_long_ago) {
+    for (auto& [name, level] : config.levels) level.enabled = true;  // FuelStrategy names it
+    EXPECT_EQ(at_lap(4, 11), Keys{});
+    EXPECT_EQ(at_lap(9, 6), Keys{"pitwin.open"});
+    EXPECT_EQ(text(), "Your pit window is lap 12 to 14.");
+    analysis = {};
+    EXPECT_EQ(at_lap(9, 6), Keys{});
+    EXPECT_EQ(at_lap(12, 3), Keys{}) << "he has just heard it";
+}
+
+TEST_F(PitCalls, wait_for_no_window_that_opens_on_an_empty_tank) {
+    owes_a_stop(1200);
+    frame.session.session_elapsed_ms = 100'000;
+    EXPECT_EQ(at_lap(2, 6), Keys{}) << "it opens on the way";
+    EXPECT_EQ(at_lap(2, 4.5F), Keys{"pitwin.open"});
+    frame.session.pit_window_start_lap = 9;
+    frame.session.pit_window_end_lap = 19;
+    analysis = {};
+    EXPECT_EQ(at_lap(7, 4.5F), Keys{}) << "it opens on the way";
+    EXPECT_EQ(at_lap(6, 4.5F), Keys{"pitwin.open"});
 }
 
 TEST_F(PitCalls, wait_until_it_is_known_whether_saving_would_do) {
