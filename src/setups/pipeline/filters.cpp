@@ -282,7 +282,7 @@ struct Gate {
     SkipReason reason;
     std::string_view log_key;
     // What an earlier session has found does not wait for the gate to open: it would be made weeks later,
-    // though nothing speaks for it any more. What the driver has asked for does.
+    // though nothing speaks for it any more.
     bool is_answer = false;
 };
 // The first that has a reason refuses the row.
@@ -311,8 +311,7 @@ bool is_stopped_at_a_gate(const Row& row, const Filters& pass) {
         pipeline_log.info("[SETUP] {}: {} {}{} for {} - {}", gate.log_key, expires ? "retiring" : "skipping",
                           row.label(), expires ? fmt::format(" from session {}", row.session_id) : "",
                           pass.variant, *why);
-        if (gate.is_answer && row.is_pending() && row.session_id != pass.context.live_session
-            && row.source != "driver")
+        if (gate.is_answer && row.is_pending() && row.session_id != pass.context.live_session)
             return pass.supersede(row);
         pass.decision.refuse(row, gate.reason);
         return true;
