@@ -1,7 +1,9 @@
 #include "base/log.h"
 #include "loop/cockpit.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <set>
 
 // What the program is for: the driver makes the same mistake in a corner, lap after lap, and hears of it. The
 // benchmark "coaching" measures the same at length.
@@ -100,6 +102,32 @@ TEST(PlantedMistake, is_named_in_a_race_too_where_no_straight_leads_to_its_corne
                                     }),
               1)
         << text_of(lines);
+}
+
+// Who still braked as late, or carried as much speed, would leave the road. What he does wrong in one corner
+// shows all the same.
+TEST(LostGrip, is_neither_told_nor_kept_as_a_fault_and_hides_none) {
+    const LogCapture log;
+    const simulator::Habits habits{.scatter = 0,
+                                   .mistakes = {{brakes_early, 360, 30, 5}, {late_throttle, 2434, 25, 5}},
+                                   .grip = {.left = 0.88, .first_lap = 3, .last_lap = 6}};
+    LockStep game("acc", practice(9, 1, habits));
+    Cockpit cockpit(3);
+    const std::vector<Cockpit::Line> lines = cockpit.replay(game);
+
+    std::set<std::string> told;
+    for (const Cockpit::Line& line : lines)
+        if (line.is("loop_action")) told.insert(line.corner + ' ' + line.cause());
+    const std::vector<std::string> kept =
+        cockpit.store.lock()
+            ->rows<std::string>(
+                "SELECT corner_name || ' ' || cause_kind FROM coaching_session_cause_losses "
+                "WHERE ranked_first_count > 1")
+            .value();
+    const auto are_his_own = testing::UnorderedElementsAre("La Source loop.action.brake_later",
+                                                           "Les Combes Left loop.action.throttle_earlier");
+    EXPECT_THAT(told, are_his_own) << text_of(lines);
+    EXPECT_THAT(kept, are_his_own);
 }
 
 // Advice and explanation want the same straight: there is no time for the advice before its own corner.

@@ -20,8 +20,8 @@ inline std::vector<int> numbers_of(Arguments& arguments, const std::string& name
 // --crash CAR,LAPS[,SECONDS] ... --repaired CAR,... --brake-at-flag CAR,... --stops 0 --share-name CAR,WITH
 // of a practice: --runs 2,1
 // --garage-before-line 1 --time-trial 1
-// The player's car keeps the pace of the field, unless one of the last two asks for its driver.
-// --automatic 1: the game chooses his gears.
+// The player's car keeps the pace of the field, unless --scatter, --plant or --grip asks for its driver.
+// --grip LEFT,FROM[-TO]: his tires lose it on these laps. --automatic 1: the game chooses his gears.
 inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     const std::string kind = arguments.text("--kind", std::string(name_of(plan.kind)));
     if (!named<Kind>(kind)) Arguments::refuse(kind);
@@ -65,7 +65,8 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     if (std::ranges::any_of(plan.crashes, is_unknown)) Arguments::refuse("a crash of nobody");
     if (plan.cars < 1 || plan.laps < 1) Arguments::refuse("a race without cars or laps");
 
-    if (!plan.habits && !arguments.has("--scatter") && !arguments.has("--plant")) return plan;
+    if (!plan.habits && !arguments.has("--scatter") && !arguments.has("--plant") && !arguments.has("--grip"))
+        return plan;
     plan.habits = Habits{.scatter = arguments.number("--scatter", Habits().scatter),
                          .automatic_gears = arguments.number("--automatic", 0) != 0};
     while (arguments.has("--plant")) {
@@ -73,6 +74,12 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
         const auto mistake = mistake_from(text);
         if (!mistake) Arguments::refuse(text);
         plan.habits->mistakes.push_back(*mistake);
+    }
+    if (arguments.has("--grip")) {
+        const std::string text = arguments.text("--grip", "");
+        const auto grip = grip_from(text);
+        if (!grip) Arguments::refuse(text);
+        plan.habits->grip = *grip;
     }
     return plan;
 }

@@ -211,7 +211,7 @@ std::vector<Place> group_bends() {
 }
 
 // The latest at which the usual braking still does it, for a car that comes flat out from the end of `lap`.
-void find_brake_point(Place& place, const SpeedProfile& lap) {
+void find_brake_point(Place& place, const SpeedProfile& lap, double strongest_pedal = usual_pedal) {
     constexpr double shortest_zone_m = 40, least_loss = 7;
     Intent& usual = place.usual;
     Place flat_out = place;
@@ -225,7 +225,7 @@ void find_brake_point(Place& place, const SpeedProfile& lap) {
     // A dab is enough between two corners.
     const double speed = approach.speed[static_cast<std::size_t>(usual.brake)];
     usual.lowest = std::min(usual.lowest, speed - least_loss);
-    find_by_halving(usual, &Intent::pedal, lightest_pedal, usual_pedal, speed);
+    find_by_halving(usual, &Intent::pedal, lightest_pedal, strongest_pedal, speed);
     usual.gear = gear_for(usual.lowest + 3);
 }
 
@@ -298,19 +298,53 @@ void make(const Mistake& mistake, double speed_before, Intent& intent) {
     }
 }
 
+// A corner of that lap for a car that comes from the end of `lap`
+Place with_grip(Place place, double grip, const SpeedProfile& lap) {
+    Intent& usual = place.usual;
+    usual.lowest *= std::sqrt(grip);
+    usual.pedal = usual_pedal * grip;  // more would lock the wheels
+    find_brake_point(place, lap, usual.pedal);
+    return place;
+}
+
+struct Laps {
+    int first = 0;
+    std::optional<int> last;
+};
+// "4-7" or "4"
+std::optional<Laps> laps_from(std::string_view text) {
+    const auto ends = split(text, '-');
+    const auto first = number_from<int>(ends[0]);
+    const auto last = ends.size() == 2 ? number_from<int>(ends[1]) : std::nullopt;
+    if (!first || ends.size() > 2 || (ends.size() == 2 && !last)) return std::nullopt;
+    return Laps{*first, last};
+}
+
 }
 
 std::optional<Mistake> mistake_from(std::string_view text) {
     const auto words = split(text, ',');
     if (words.size() != 4) return std::nullopt;
-    const auto laps = split(words[3], '-');
-    if (laps.empty() || laps.size() > 2) return std::nullopt;
     const auto kind = named<MistakeKind>(words[0]);
     const auto metres = number_from<double>(words[1]), size = number_from<double>(words[2]);
-    const auto first = number_from<int>(laps[0]);
-    const auto last = laps.size() == 2 ? number_from<int>(laps[1]) : Mistake().last_lap;
-    if (!kind || !metres || !size || !first || !last) return std::nullopt;
-    return Mistake{*kind, *metres, *size, *first, *last};
+    const auto laps = laps_from(words[3]);
+    if (!kind || !metres || !size || !laps) return std::nullopt;
+    return Mistake{*kind, *metres, *size, laps->first, laps->last.value_or(Mistake().last_lap)};
+}
+
+std::optional<Grip> grip_from(std::string_view text) {
+    const auto words = split(text, ',');
+    if (words.size() != 2) return std::nullopt;
+    const auto left = number_from<double>(words[0]);
+    const auto laps = laps_from(words[1]);
+    if (!left || *left <= 0 || !laps) return std::nullopt;
+    return Grip{*left, laps->first, laps->last.value_or(laps->first)};
+}
+
+double Grip::on(int lap) const {
+    if (lap < first_lap) return 1;
+    if (lap >= last_lap) return left;
+    return std::lerp(1, left, double{lap - first_lap + 1.0} / (last_lap - first_lap + 1));
 }
 
 const SpeedProfiles& usual_laps() {
@@ -343,6 +377,7 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
     for (std::size_t corner = 0; corner < track().places.size(); ++corner) {
         Place place = track().places[corner];
         if (std::exchange(comes_from_grid_, false)) find_brake_point(place, lap);  // he is slower there
+        if (const double grip = habits_.grip.on(number); grip < 1) place = with_grip(place, grip, lap);
         Intent intent = place.usual;
         intent.brake += off(3);
         intent.release += off(2);

@@ -44,9 +44,20 @@ struct Mistake {
 // "brakes_early,360,30,4-7"; "coasts,3028,0.8,4" goes on to the end.
 [[nodiscard]] std::optional<Mistake> mistake_from(std::string_view text);
 
+// Worn tires, or a track that cools or gets damp: every corner alike takes less speed and a longer way on the
+// brake. That is no mistake, and he makes none of it.
+struct Grip {
+    double left = 1;                  // the share of it that is there in the end
+    int first_lap = 1, last_lap = 1;  // between which it goes
+    [[nodiscard]] double on(int lap) const;
+};
+// "0.94,4-12"; "0.94,4" loses it at once.
+[[nodiscard]] std::optional<Grip> grip_from(std::string_view text);
+
 struct Habits {
     double scatter = 1;  // how much one pass differs from the next; 0: not at all
     std::vector<Mistake> mistakes;
+    Grip grip = {};
     bool automatic_gears = false;  // else no hand goes down at the same revs each time
 };
 

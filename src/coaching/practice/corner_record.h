@@ -1,6 +1,7 @@
 #pragma once
 #include "coaching/practice/focus.h"
 #include "coaching/practice/scatter.h"
+#include "coaching/segments/grip.h"
 
 namespace coaching {
 
@@ -31,6 +32,7 @@ struct CornerRecord {
     std::optional<OpenPass> open_pass;
     bool has_been_judged = false;
     bool in_another_gear = false;
+    std::optional<GripShare> grip_share;            // of the last one
     std::deque<std::optional<double>> time_window;  // five; none: not timed
     std::deque<double> baseline;                    // three, while the coach could speak
     std::deque<std::optional<double>> onsets_m;     // three

@@ -107,10 +107,11 @@ int record_kind_class(const SegmentCause& cause) {
 }
 
 std::optional<NamedValues> build_corner_focus_items(const SegmentCause& cause) {
-    constexpr double boldest_kmh = 25;  // more than that nobody dares from one lap to the next
+    constexpr double boldest_kmh = 25, boldest_m = 25;  // nobody dares more from one lap to the next
     const auto& [action, side] = cause.advice;
-    if (action == brake_earlier || action == brake_later)
-        return figure("m", std::fabs(excess(cause, "brake_onset")));
+    if (action == brake_earlier) return figure("m", std::fabs(excess(cause, "brake_onset")));
+    if (action == brake_later)
+        return figure("m", std::min(std::fabs(excess(cause, "brake_onset")), boldest_m));
     if (action == throttle_earlier) return figure("m", std::fabs(excess(cause, "throttle_pickup")));
     if (action == carry_speed) return figure("kmh", std::min(-excess(cause, "minimum_speed"), boldest_kmh));
     if (is_apex_gear(action)) return gears_of(cause);

@@ -159,6 +159,15 @@ void tell(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, con
     (held ? *held : loop.run.waiting_lines).push_back(std::move(*line));
 }
 
+SegmentResult allow_for_grip(SegmentResult result, const LoopState& loop, CornerRecord& corner) {
+    corner.grip_share = grip_share_of(result);
+    std::vector<GripShare> shares;
+    for (const CornerRecord& each : loop.corners)
+        if (each.grip_share) shares.push_back(*each.grip_share);
+    const auto left = lost_grip(shares);
+    return left ? with_grip(std::move(result), *left) : result;
+}
+
 void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const OpenPass& open,
                 const SegmentResult& result) {
     std::vector<SegmentCause> faults = faults_of(result, tick);
@@ -237,8 +246,8 @@ void judge_passes(LoopState& loop, const LoopTick& tick) {
         auto driven = std::make_shared<const DrivenSegment>(DrivenSegment{
             segment_window_build(tick.timer.samples(), corner.segment, open.times.start_s, open.times.end_s),
             open.times});
-        if (const auto result = tick.timer.compare(corner.index, std::move(driven)))
-            judge_pass(loop, tick, corner, open, *result);
+        if (auto result = tick.timer.compare(corner.index, std::move(driven)))
+            judge_pass(loop, tick, corner, open, allow_for_grip(std::move(*result), loop, corner));
         if (open.loop_was_active) keep_last(3, corner.baseline, open.times.seconds());
         loop.replan = true;
     }

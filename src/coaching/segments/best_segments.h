@@ -60,6 +60,7 @@ struct SegmentResult {
     std::shared_ptr<const DrivenSegment> lap, reference;
     std::optional<std::int64_t> reference_lap;  // of the best segment; none: the reference lap stood in
     bool reliable = false, repeated = false;
+    bool has_less_grip = false;  // than the best one had
 
     // Metres off the reference's line at entry, apex and exit; to the outside only where that bends
     std::array<std::optional<double>, 3> to_right, to_outside;

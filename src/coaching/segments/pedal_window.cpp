@@ -90,7 +90,7 @@ std::optional<PedalWindow> search(const SegmentResult& pass, bool braking) {
 }
 
 std::optional<PedalWindow> find_pedal_window(const SegmentResult& pass) {
-    if (!pass.segment.corner_number || pass.lap->observation.wet) return std::nullopt;
+    if (!pass.segment.corner_number || pass.lap->observation.wet || pass.has_less_grip) return std::nullopt;
     const SegmentObservation& best = pass.reference->observation;
     if (!best.brake_onset && !best.max_brake)
         if (auto window = search(pass, true)) return window;

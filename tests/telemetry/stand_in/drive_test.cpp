@@ -189,6 +189,24 @@ TEST(StandInDriver, every_mistake_costs_time_on_its_laps_alone) {
         EXPECT_FALSE(mistake_from(text)) << text;
 }
 
+TEST(StandInDriver, takes_every_corner_alike_with_less_grip) {
+    const auto with = [](const char* grip) {
+        return Drive({.kind = Kind::practice,
+                      .cars = 1,
+                      .laps = 3,
+                      .habits = Habits{.scatter = 0, .grip = grip_from(grip).value()}});
+    };
+    const Drive usual = with("1,1"), worn = with("0.9,2-3");
+    ASSERT_EQ(worn.passes().size(), usual.passes().size());
+    for (std::size_t i = 0; i < worn.passes().size(); ++i) {
+        const Pass &pass = worn.passes()[i], &as_ever = usual.passes()[i];
+        const double left = pass.lap < 2 ? 1 : pass.lap < 3 ? 0.95 : 0.9;
+        EXPECT_NEAR(pass.lowest_speed / as_ever.lowest_speed, std::sqrt(left), 0.02) << pass.lap;
+    }
+    EXPECT_NEAR(at_la_source(usual, 3).brake_m - at_la_source(worn, 3).brake_m, 11, 3);
+    for (const char* text : {"", "0.9", "0,2", "0.9,x", "0.9,2-3-4"}) EXPECT_FALSE(grip_from(text)) << text;
+}
+
 TEST(StandInDriver, the_frames_show_what_the_passes_tell) {
     const Drive drive = practice({{MistakeKind::brakes_early, 360, 30, 2}}, 1);
     const Pass pass = at_la_source(drive, 2);
