@@ -27,6 +27,11 @@ test("it shows what was understood and the answer, silence, and a microphone tha
   await screen.findByText(/Nothing was heard/);
   expect(screen.queryByText("Noted.")).toBeNull();
 
+  play({ start_voice_listening: null, stop_voice_listening: command, test_ai_coach_command: refused("Failed to load model: /a.gguf") });
+  await speak();
+  await screen.findByText("I have no answer to that right now.");
+  expect(screen.queryByText(/Failed/)).toBeNull();
+
   play({ start_voice_listening: refused("Input device 'Headset' not found") });
   await speak();
   await screen.findByText("Input device 'Headset' not found");
