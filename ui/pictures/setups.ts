@@ -21,7 +21,7 @@ export const advisory: Plan = { ...plan, mode: "advisory", awaiting_export: 0, c
 const changed = (issue_id: number, issue_title: string, applied_parameter: string, applied_before: number, applied_after: number, more = {}) => ({
   ...of, issue_id, issue_title, applied_parameter, applied_before, applied_after,
   session_id: 2000, session_type: "practice", applied_at: 1773516900 - issue_id * 40000, applied_to_setup: "race_dry",
-  display_scale: 1, display_offset: 0, display_unit: "clicks", display_decimals: 0, display_part: null, ...more,
+  display_scale: 1, display_offset: 0, display_unit: "clicks", display_decimals: 0, display_part: null, taken_back: false, ...more,
 }) as Change;
 
 export const setups: Recording = {

@@ -183,6 +183,7 @@ struct AppliedSetupIssue {
     std::string display_unit;
     std::uint8_t display_decimals = 0;
     std::optional<std::string> display_part;
+    bool taken_back = false;            // the laps with it were slower
     std::optional<bool> applied_filed;  // not for the pages
 };
 constexpr auto description(Of<AppliedSetupIssue>) {
@@ -196,7 +197,7 @@ constexpr auto description(Of<AppliedSetupIssue>) {
                   field<&R::applied_before>(), field<&R::applied_after>(), field<&R::applied_clamped>(),
                   field<&R::applied_range>(), field<&R::game>(), field<&R::display_scale>(),
                   field<&R::display_offset>(), field<&R::display_unit>(), field<&R::display_decimals>(),
-                  field<&R::display_part>());
+                  field<&R::display_part>(), field<&R::taken_back>());
 }
 // The newest of all cars and tracks.
 Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, std::int64_t limit);

@@ -56,6 +56,7 @@ TEST_F(SetupStores, the_life_of_an_issue) {
     EXPECT_EQ(applied.session_type, "practice");
     EXPECT_EQ(applied.applied_range.value()[1], 40);
     EXPECT_EQ(applied.applied_filed, true);
+    EXPECT_FALSE(applied.taken_back);
     EXPECT_EQ(offered(1), 1);
     EXPECT_EQ(get_applied_setup_actions(db, porsche, spa).value().at(0).action_json, "[1]");
     for (const bool wet : {false, true})

@@ -464,6 +464,7 @@ TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {
     EXPECT_EQ(drive_a_session(109), wing + 1);
     EXPECT_EQ(drive_a_session(108), wing);
     EXPECT_EQ(row_says(row, "last_skip_reason"), "slower_at_matching_fuel");
+    EXPECT_TRUE(get_applied_setup_changes(db, Texts(1), 1).value().at(0).taken_back);
 }
 
 TEST_F(Orders, small_steps_are_given_up_once_they_have_added_up) {

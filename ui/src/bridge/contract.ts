@@ -373,6 +373,7 @@ export interface AppliedSetupIssue {
   display_unit: string;
   display_decimals: number;
   display_part: string | null;
+  taken_back: boolean;
 }
 export interface AudioConfig {
   enabled: boolean;
