@@ -929,6 +929,35 @@ TEST_F(Feeds, who_has_given_up_stays_in_the_leaderboard) {
     EXPECT_EQ(shown().size(), 3U) << "he has rejoined";
 }
 
+TEST_F(Feeds, who_stands_on_the_track_fights_nobody_and_is_out_once_he_is_gone) {
+    tick.spectator = true;
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::running;
+    frame.opponents.focused_car_id = 2;
+    for (const std::int32_t id : {1, 2, 3, 4}) {
+        Car& car = add_car(id, id);
+        car.speed = 150;
+        car.delta_to_leader_ms = (id - 1) * 300;
+    }
+    run();
+    EXPECT_TRUE(feed<BattleBoxData>("battle_box")->behind);
+    cars()[1].speed = 0;
+    run();
+    const auto gaps = [&] {
+        std::vector<bool> told;
+        const auto tower = *feed<TimingTowerData>("timing_tower");
+        for (const TimingTowerEntry& row : tower.entries) told.push_back(row.gap_ms.has_value());
+        return told;
+    };
+    EXPECT_EQ(gaps(), (std::vector{false, false, false, true}));
+    EXPECT_FALSE(feed<BattleBoxData>("battle_box")->ahead || feed<BattleBoxData>("battle_box")->behind);
+    cars().erase(cars().begin() + 1);
+    run();
+    const auto rows = feed<TimingTowerData>("timing_tower")->entries;
+    ASSERT_EQ(rows.size(), 4U);
+    EXPECT_TRUE(rows[3].is_out && rows[3].name == "Driver 2");
+}
+
 // As in Assetto Corsa Competizione, until its broadcast speaks
 TEST_F(Feeds, nobody_is_out_who_was_listed_before_the_game_told_that_the_race_waits) {
     frame.opponents.player_position = 1;

@@ -162,6 +162,19 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
     }
 }
 
+// The games go on telling the gap with which a car has stopped on the track, and whoever comes by seems to
+// fight it. Where the leader stands, too, the race is stopped, and the gaps are those that count.
+void forget_gaps_to_stopped(Field& field, const std::vector<Car>& finished) {
+    if (field.cars.empty() || !drives(field.cars.front())) return;
+    bool follows_one = false;
+    for (Car& car : field.cars) {
+        const bool has_stopped = is_on_track(car) && !drives(car) && !find_home(finished, car);
+        if (has_stopped) car.delta_to_leader_ms.reset();
+        if (has_stopped || follows_one) car.gap_to_front_ms.reset();
+        follows_one = has_stopped;
+    }
+}
+
 // Where only the car in the picture has no time behind the leader, the game has yet to measure it, and its
 // gap is a guess from its speed.
 void forget_estimate(Field& field, std::int32_t own_id) {
@@ -282,6 +295,7 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         count_laps_down(field, finished);
         if (spectator && own_id) forget_estimate(field, *own_id);
         add_up_gaps(field, field.is_result ? std::vector<Car>() : finished);
+        if (spectator && !field.is_result) forget_gaps_to_stopped(field, finished);
         if (!spectator) measure_next(field, standings.gap_to_behind);
     }
     return field;

@@ -218,10 +218,13 @@ void Retired::step(const Field& field, const telemetry::SessionContext& session,
 }
 
 std::vector<Car> Retired::cars(Instant now) const {
-    constexpr std::chrono::seconds may_come_back{10};
+    // Whose car stood on the track does not.
+    const auto may_come_back = [](const Car& car) {
+        return std::chrono::seconds(is_on_track(car) && !drives(car) ? 0 : 10);
+    };
     std::vector<Car> gone;
     for (const Seen& each : seen_)
-        if (now - each.at >= may_come_back) gone.push_back(each.car);
+        if (now - each.at > may_come_back(each.car)) gone.push_back(each.car);
     std::ranges::stable_sort(gone, std::greater(), [](const Car& car) { return laps_driven(car); });
     return gone;
 }
