@@ -23,18 +23,17 @@ Result<> replace(const fs::path& file, std::string_view bytes) {
     return platform::replace_file(file, bytes, file.parent_path() / ".corvex-writing.tmp");
 }
 
-// "Corvex Race Dry 24C (porsche_992_gt3_r, Spa) 2.json". One that holds these bytes already will do.
-fs::path free_name(const fs::path& folder, const fs::path& file, std::string_view bytes) {
-    const fs::path track = file.parent_path(), car = track.parent_path();
+// "Corvex Race Dry 24C mine.json", "Corvex Race Dry 24C mine 2.json". One that holds these bytes already will
+// do.
+fs::path free_name(const fs::path& folder, std::string_view name, const fs::path& extension,
+                   std::string_view bytes) {
     for (int number = 1;; ++number) {
-        fs::path name =
+        fs::path file =
             folder
-            / fmt::format("{} ({}, {}){}{}", file.stem().string(), car.filename().string(),
-                          track.filename().string(), number == 1 ? "" : fmt::format(" {}", number),
-                          file.extension().string());
-        const fs::file_type type = type_of(name);
-        if (type == fs::file_type::not_found || type == fs::file_type::none) return name;
-        if (type == fs::file_type::regular && platform::read_file(name) == bytes) return name;
+            / fmt::format("{}{}{}", name, number == 1 ? "" : fmt::format(" {}", number), extension.string());
+        const fs::file_type type = type_of(file);
+        if (type == fs::file_type::not_found || type == fs::file_type::none) return file;
+        if (type == fs::file_type::regular && platform::read_file(file) == bytes) return file;
     }
 }
 
@@ -95,14 +94,25 @@ Result<> ExportFiles::remove(const fs::path& file) {
 Result<> ExportFiles::keep_unless_ours(const fs::path& file, std::string_view bytes) {
     const Digests digests = read_digests();
     if (std::ranges::count(digests, blake3_hex(bytes), &Digests::value_type::second) > 0) return {};
-    std::error_code ignored;  // the copy says what is wrong
-    fs::create_directories(kept_folder_, ignored);
-    const fs::path copy = free_name(kept_folder_, file, bytes);
+    const fs::path copy = name_for_copy(file, bytes, digests.contains(file.string()));
     if (const Result<> copied = replace(copy, bytes); !copied)
-        return fail("it was saved by the driver, and no copy could be kept in {}: {}", kept_folder_.string(),
-                    copied.error().text);
+        return fail("it was saved by the driver, and no copy could be kept in {}: {}",
+                    copy.parent_path().string(), copied.error().text);
     setup_log.info("[SETUP] {} was saved by the driver: it is kept as {}", file.string(), copy.string());
     return {};
+}
+
+// The garage lists the copy beside ours. What we may have written ourselves, before there was a list or while
+// it was lost, would only be in his way there.
+fs::path ExportFiles::name_for_copy(const fs::path& file, std::string_view bytes, bool is_surely_his) const {
+    const std::string name = file.stem().string();
+    if (is_surely_his) return free_name(file.parent_path(), name + " mine", file.extension(), bytes);
+    const fs::path track = file.parent_path(), car = track.parent_path();
+    std::error_code ignored;  // the copy says what is wrong
+    fs::create_directories(kept_folder_, ignored);
+    return free_name(kept_folder_,
+                     fmt::format("{} ({}, {})", name, car.filename().string(), track.filename().string()),
+                     file.extension(), bytes);
 }
 
 // A list that is lost costs a few needless copies, and nothing else.

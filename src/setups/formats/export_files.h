@@ -8,9 +8,10 @@
 namespace setups {
 
 // The only door into the driver's setup folders. A driver loads our setup, changes it and saves it under our
-// very name: so a file is ours only while it has the bytes that we gave it. Any other is copied to
-// `kept_setups` in the data folder before it is replaced or removed, and stays as it is when that fails.
-// It waits for the disk and has no lock: one thread owns it, and not the loop's.
+// very name: so a file is ours only while it has the bytes that we gave it. Any other is copied before it is
+// replaced or removed, and stays as it is when that fails: beside it as "... mine", or to `kept_setups` in
+// the data folder when nobody knows whose it was. It waits for the disk and has no lock: one thread owns it,
+// and not the loop's.
 class ExportFiles {
 public:
     explicit ExportFiles(const std::filesystem::path& data_folder);
@@ -27,6 +28,8 @@ private:
     using Digests = std::map<std::string, std::string>;  // by path
 
     [[nodiscard]] Result<> keep_unless_ours(const std::filesystem::path& file, std::string_view bytes);
+    [[nodiscard]] std::filesystem::path name_for_copy(const std::filesystem::path& file,
+                                                      std::string_view bytes, bool is_surely_his) const;
     [[nodiscard]] Result<> remove(const std::filesystem::path& file);
     void remember(const std::filesystem::path& file, std::string_view bytes);
     [[nodiscard]] Digests read_digests() const;

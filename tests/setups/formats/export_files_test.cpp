@@ -41,19 +41,25 @@ TEST_F(Exports, NoFileOfTheDriverIsLostOrChanged) {
     ASSERT_TRUE(export_setup());
     State after = state();
     EXPECT_THAT(after["Corvex Race Dry 24C.json"].first, HasSubstr("carName"));
-    EXPECT_THAT(kept(), ElementsAre("saved over"));
+    EXPECT_EQ(text_of(folder() / "Corvex Race Dry 24C mine.json"), "saved over")
+        << "where the garage lists it";
     EXPECT_TRUE(log.has("was saved by the driver: it is kept as"));
     before.erase("Corvex Race Dry 18C.json");
+    after.erase("Corvex Race Dry 24C mine.json");
     for (State* each : {&before, &after}) each->erase("Corvex Race Dry 24C.json");
     EXPECT_EQ(after, before);
 
     save("Corvex Race Dry 24C.json", "saved over again");
     ASSERT_TRUE(export_setup(race_dry, 25));
-    EXPECT_THAT(kept(), ElementsAre("saved over", "saved over again"));
+    ASSERT_TRUE(export_setup(race_dry, 26));
+    EXPECT_EQ(text_of(folder() / "Corvex Race Dry 24C mine.json"), "saved over");
+    EXPECT_EQ(text_of(folder() / "Corvex Race Dry 24C mine 2.json"), "saved over again");
+    EXPECT_TRUE(kept().empty());
 }
 
 TEST_F(Exports, WithoutACopyNothingIsReplacedOrRemoved) {
     fill_folder();
+    write(data / "written_setups.json", "{}");
     write(data / "kept_setups", "in the way");
     const State before = state();
     EXPECT_THAT(export_setup().error().text, HasSubstr("no copy could be kept"));
