@@ -78,9 +78,16 @@ std::vector<Consistency::Lap> Consistency::comparable_laps() const {
     return kept;
 }
 
+void Consistency::observe(const Tick& tick) { has_spun_ |= spin_.step(tick.frame, tick.now); }
+
 void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
+    const bool has_spun = std::exchange(has_spun_, false);
     if (!lap.notes.is_valid || lap.driven.lap_time <= 0) return;
+    if (has_spun) {  // that is no lack of rhythm, but no calm lap either
+        even_laps = 0;
+        return;
+    }
     // Not every game tells of its pits. Who stands at a stop stands longer than after a spin.
     const auto activity = lap.notes.activity.signals();
     const bool has_stopped = activity && activity->stationary_fraction > 0.05F;

@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/analyses/incidents/spin_watch.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
@@ -10,6 +11,7 @@ namespace driving {
 
 // How evenly the driver repeats the laps and each of the three sectors.
 struct Consistency {
+    void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines, Analyses& all);
 
     int even_laps = 0;  // how many, one after another, did not spoil an even session
@@ -23,6 +25,8 @@ private:
     struct Finding;
     [[nodiscard]] std::vector<Lap> comparable_laps() const;
 
+    SpinWatch spin_;
+    bool has_spun_ = false;                                       // on this lap
     std::vector<Lap> laps_;                                       // of this session
     std::array<Cooldown, 4> rest_{{{900}, {900}, {900}, {900}}};  // of the lap, and of the sectors
 };

@@ -27,7 +27,7 @@ std::vector<TimedSample> timed(const ReferenceTrace& trace) {
     std::vector<TimedSample> samples;
     const auto times = trace.times();
     for (float distance = 0; times && distance <= trace.length(); distance += step_m)
-        samples.push_back({distance, trace.speed_at(distance).value_or(0), times->between(0, distance)});
+        samples.push_back({distance, trace.speed_at(distance).value_or(0), times->at(distance)});
     return samples;
 }
 
@@ -37,6 +37,13 @@ std::string lap_text(double seconds) {
 }
 
 std::string tenths(double seconds) { return fmt::format("{:.1f}s", std::fabs(seconds)); }
+
+// After a spin, say. Speeds by the metre don't know of it: some corner would be blamed for the time.
+bool has_stood(const LapResult& lap) {
+    constexpr double noticeable = 1;  // s
+    const auto activity = lap.notes.activity.signals();
+    return activity && activity->stationary_fraction * lap.driven.lap_time > noticeable;
+}
 
 // A gain that was given back: the lap was no faster half a kilometre behind it than half a kilometre before.
 bool was_given_back(const LapComparison& comparison, const Jump& gain) {
@@ -117,7 +124,8 @@ void LapDifferential::judge(const Tick& tick, Lines& lines) {
     const References& references = tick.references;
     const double time = lap.driven.lap_time;
     const bool is_new_best = lap.celebrated && lap.best_before && time < lap.best_before->best_lap_time;
-    if (tick.wet || !references.trace || !references.best || lap.exclusion || is_new_best) return;
+    if (tick.wet || !references.trace || !references.best || lap.exclusion || is_new_best || has_stood(lap))
+        return;
     if (!rest_.is_due(tick.now, tick.cooldown_factor())) return;
     const auto trace = ReferenceTrace::build(lap.notes.frames, references.trace->length(), lap.row.id);
     const auto times = trace ? trace->times() : std::nullopt, reference_times = references.trace->times();

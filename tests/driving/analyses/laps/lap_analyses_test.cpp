@@ -45,6 +45,15 @@ TEST_F(LapAnalyses, stops_and_accidents_say_nothing_of_consistency) {
         EXPECT_EQ(drive_lap(110), Keys{});
         lap.driven.visited_pit_lane = false;
     }
+    for (int spin = 0; spin < 3; ++spin) {
+        for (const double time : {90.0, 90.2}) EXPECT_EQ(drive_lap(time), Keys{});
+        for (const auto& [speed, g_lat] : {std::pair(180.0F, 1.5F), {30.0F, -1.5F}, {180.0F, 0.0F}}) {
+            frame.speed = speed;
+            frame.g_lat = g_lat;
+            consistency.observe(tick);
+        }
+        EXPECT_EQ(drive_lap(97), Keys{});
+    }
 }
 
 TEST_F(LapAnalyses, a_sector_that_swings_by_three_seconds_is_uneven) {
@@ -117,6 +126,12 @@ TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
     const auto corner = std::ranges::find(values, "corner", &NamedValue::name);
     ASSERT_NE(corner, values.end());
     EXPECT_EQ(corner->value, "La Source");
+
+    wait(600);
+    const LapActivity without_a_stop = lap.notes.activity;
+    for (int i = 0; i < 100; ++i) lap.notes.activity.add({.speed = i < 95 ? 180.0F : 0.0F});
+    EXPECT_EQ(drive(differential, {30, 30, 30}), Keys{}) << "the spin was no corner's fault";
+    lap.notes.activity = without_a_stop;
 
     tick.corners = std::make_shared<const CornerList>();
     wait(600);
