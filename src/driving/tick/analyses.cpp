@@ -50,7 +50,9 @@ bool is_due(Cadence cadence, const Tick& tick) {
         case Cadence::technique_1: return is_technique_turn(tick, 1);
         case Cadence::technique_2: return is_technique_turn(tick, 2);
         case Cadence::level_5: return tick.number % (6 * spacing(tick)) == 3;
-        case Cadence::strategy: return tick.number % (15 * spacing(tick)) == 7;
+        // Also at the line, where others have something to say: a moment later it would cut them short.
+        case Cadence::strategy:
+            return tick.number % (15 * spacing(tick)) == 7 || tick.frame_tick.events.crossed_line;
         case Cadence::corner_pass: return tick.corner != nullptr;
         case Cadence::sector_end: return tick.sector != nullptr;
         case Cadence::lap_end: return tick.lap != nullptr;

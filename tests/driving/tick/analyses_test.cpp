@@ -56,6 +56,9 @@ TEST_F(Rows, come_in_turns) {
     EXPECT_EQ(all.get<Asked<3>>().ticks, (Ticks{3, 15, 27, 39}));
     EXPECT_EQ(all.get<Asked<4>>().ticks, (Ticks{7, 37}));
     EXPECT_EQ(all.get<Asked<5>>().ticks, Ticks{});
+    frame_tick.events.crossed_line = true;
+    drive(all, 40, 41);
+    EXPECT_EQ(all.get<Asked<4>>().ticks, (Ticks{7, 37, 40})) << "before the others speak of the lap";
 }
 
 TEST_F(Rows, pass_their_gate) {
