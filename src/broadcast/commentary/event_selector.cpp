@@ -251,9 +251,14 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
     // On the first lap of a race somebody always is the fastest, from the start and with cold tyres.
     if (lap_ms && session_.green_at && report.time() - *session_.green_at < std::int64_t{*lap_ms} * 3 / 2)
         return;
-    tick.add(FastestLap{report.driver,
-                        lap_ms ? std::optional(driving::lap_time_phrase(*lap_ms)) : std::nullopt, report.car},
-             report.time(), of_the_moment);
+    std::optional<std::string> lap_time;
+    if (lap_ms) {
+        lap_time = driving::lap_time_phrase(*lap_ms);
+        // Beaten by less than a tenth, nobody would hear a difference.
+        if (std::exchange(session_.fastest_lap_time, lap_time) == lap_time)
+            lap_time = driving::exact_lap_time(*lap_ms);
+    }
+    tick.add(FastestLap{report.driver, std::move(lap_time), report.car}, report.time(), of_the_moment);
 }
 
 void EventSelector::overtake(Tick& tick, const Report& report) {

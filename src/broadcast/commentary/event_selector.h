@@ -75,7 +75,8 @@ private:
         std::map<std::uint16_t, CarMemory> cars;
         std::optional<std::map<std::uint16_t, PenaltyCode>> penalties;  // the stewards', as last seen
         std::optional<std::pair<EventTime, CarEntry>> fastest_lap;
-        std::vector<CarEntry> stopped;  // on the track, at some time
+        std::optional<std::string> fastest_lap_time;  // to a tenth
+        std::vector<CarEntry> stopped;                // on the track, at some time
 
         std::optional<Camera> camera;
         std::optional<EventTime> leader_called_at;

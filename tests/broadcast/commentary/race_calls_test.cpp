@@ -390,6 +390,18 @@ TEST_F(Calls, who_is_faster_still_a_moment_later) {
     EXPECT_THAT(said.front().text, HasSubstr(driver_of(2)));
 }
 
+TEST_F(Calls, a_faster_lap_never_with_the_time_that_it_has_beaten) {
+    race.frame.session.session_type = telemetry::session_type::qualifying;
+    start_race();
+    for (const auto& [car, lap_ms, told] : {std::tuple(0, 140'029, "2:20.0"), {1, 140'017, "2:20.017"}}) {
+        run_until(now() + 250);
+        said.clear();
+        report_best_lap(car, lap_ms);
+        run_until(now() + 5);
+        EXPECT_THAT(lead_line(0).text, HasPattern(fmt::format("{}\\b", told)));
+    }
+}
+
 TEST_F(Calls, the_last_lap_once_and_no_fastest_lap_at_the_flag) {
     race.frame.session.total_race_laps = 5;
     start_race();
