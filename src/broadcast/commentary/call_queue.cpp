@@ -224,7 +224,14 @@ std::deque<CommentaryJob>::iterator CallQueue::choose(EventTime now) {
     };
     const auto winner =
         std::ranges::find_if(jobs_, [&](const CommentaryJob& job) { return is_winner(job) && is_due(job); });
-    return winner == jobs_.end() ? std::ranges::find_if(jobs_, is_due) : winner;
+    if (winner != jobs_.end()) return winner;
+    // The result closes the race: who came home last is told before it, however short ago the others were.
+    if (std::ranges::any_of(jobs_, [](const CommentaryJob& job) { return as<RaceFinish>(job) != nullptr; })) {
+        const auto last_home = std::ranges::find_if(jobs_, finisher_behind_podium);
+        if (last_home != jobs_.end())
+            return gap_has_passed(now) || last_home->held > 0 ? last_home : jobs_.end();
+    }
+    return std::ranges::find_if(jobs_, is_due);
 }
 
 CommentaryJob CallQueue::batch_overtakes(CommentaryJob chosen) {

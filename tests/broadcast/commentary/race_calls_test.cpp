@@ -189,6 +189,10 @@ TEST_F(Calls, the_last_one_home_like_all_before_him) {
     car(12).has_finished = true;
     run_until(230);
     EXPECT_EQ(count("race_finish"), 1);
+    const auto result = std::ranges::find(said, "race_finish", &Line::variant);
+    EXPECT_TRUE(std::any_of(said.begin(), result, [&](const Line& line) {
+        return line.text.find(driver_of(12)) != std::string::npos;
+    })) << "the result closes the race";
     for (const std::int32_t id : {11, 12})
         EXPECT_EQ(std::ranges::count_if(said,
                                         [&](const Line& line) {
