@@ -3,7 +3,9 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "coaching/trigger.h"
+#include "database/coaching/consistency.h"
 #include "database/driving/session_history.h"
+#include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/phrases.h"
 #include "names/track_identity.h"
 
@@ -29,6 +31,14 @@ IntroType intro_of(bool first_ever, bool first_at_track, std::int64_t days_break
 int familiarity(std::int32_t laps, std::int32_t sessions, bool is_new_layout) {
     if (laps == 0 || is_new_layout) return sessions > 0 ? 1 : 0;
     return laps <= 25 ? 1 : laps <= 100 ? 2 : laps <= 500 ? 3 : 4;
+}
+
+bool drives_evenly(Database& db, const DriverHistory::Session& session) {
+    constexpr int sessions = 5, enough_laps = 5;
+    const auto lately =
+        get_consistency_trend(db, session.track, session.car, sessions, session.game, session.layout);
+    return lately && !lately->empty() && lately->front().valid_lap_count >= enough_laps
+           && lately->front().lap_time_cv < even;
 }
 
 std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }
@@ -127,6 +137,7 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
         .track = session.track.text,
         .track_laps = visit.stats.lap_count,
         .track_sessions = visit.stats.session_count,
+        .drives_evenly = drives_evenly(db, session),
         .days_break = visit.days_break,
         .days_since_track_visit = visit.days_since_track_visit,
         .struggles = open_struggles(db, {session.track, session.layout, session.game}),

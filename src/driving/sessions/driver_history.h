@@ -27,6 +27,7 @@ struct DriverSessionContext {
     bool has_been_here = false;  // a session ago: nobody is welcomed twice in an evening
     std::string track;           // key
     std::int32_t track_laps = 0, track_sessions = 0;
+    bool drives_evenly = false;   // as his last laps here show
     std::int64_t days_break = 0;  // since the last session anywhere
     std::optional<std::int64_t> days_since_track_visit;
     std::vector<database::StruggleArea> struggles;   // still open here, at corners as they are now

@@ -69,9 +69,20 @@ Improvement improvement_of(std::span<const SessionLapTimes> sessions) {
     return found;
 }
 
-std::span<const SessionLapTimes> lately(std::span<const SessionLapTimes> sessions) {
+std::vector<SessionLapTimes> lately(std::span<const SessionLapTimes> sessions) {
     constexpr std::size_t most = 16;
-    return sessions.last(std::min(sessions.size(), most));
+    constexpr std::int64_t same_evening_s = 4 * 3600;  // from one start to the next
+    std::vector<SessionLapTimes> evenings;
+    std::int64_t before = 0;
+    for (const SessionLapTimes& session : sessions) {
+        if (evenings.empty() || session.started_at - before > same_evening_s)
+            evenings.push_back(session);
+        else
+            std::ranges::copy(session.lap_times, std::back_inserter(evenings.back().lap_times));
+        before = session.started_at;
+    }
+    if (evenings.size() > most) evenings.erase(evenings.begin(), evenings.end() - most);
+    return evenings;
 }
 
 }

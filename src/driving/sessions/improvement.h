@@ -21,8 +21,9 @@ constexpr auto description(Of<Improvement>) {
 
 // `sessions`: oldest first, each with a lap.
 [[nodiscard]] Improvement improvement_of(std::span<const database::SessionLapTimes> sessions);
-// Those that say where he is heading now: who has learned the track months ago gains nothing today.
-[[nodiscard]] std::span<const database::SessionLapTimes> lately(
+// Those that say where he is heading now: who has learned the track months ago gains nothing today. Those of
+// one evening are one, however often he has begun anew.
+[[nodiscard]] std::vector<database::SessionLapTimes> lately(
     std::span<const database::SessionLapTimes> sessions);
 [[nodiscard]] float best_lap(const database::SessionLapTimes& session);
 

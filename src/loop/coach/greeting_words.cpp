@@ -53,7 +53,7 @@ std::string at_familiar_track(const Texts& texts, const DriverSessionContext& dr
     constexpr std::string_view by_familiarity[] = {"learning", "comfortable", "experienced", "expert"};
     std::string line = driver.has_been_here ? "" : texts.translate("tevintro.good_to_see_you");
     line += texts.translate(fmt::format("tevintro.familiar_{}", by_familiarity[driver.familiarity - 1]));
-    if (driver.familiarity == 1 && !has_an_aim)
+    if (driver.familiarity == 1 && !has_an_aim && !driver.drives_evenly)
         line += texts.translate("tevintro.familiar_focus",
                                 {{"focus", texts.translate("tevintro.focus.consistency")}});
     return line + best_lap(texts, driver, "tevintro.familiar_pb", 7);

@@ -22,4 +22,24 @@ TEST_F(VisitOfTrack, another_layout_has_still_to_be_learned) {
     EXPECT_EQ(familiarity(std::nullopt), 2) << "a game without layouts";
 }
 
+TEST_F(VisitOfTrack, who_drove_evenly_last_time_is_known_for_it) {
+    const names::TrackName track{"spa"};
+    const names::CarName car{"car"};
+    const auto drives_evenly = [&](double apart) {
+        const auto session = create_session(db, {.track = track, .car = car, .game = "acc"}).value();
+        for (int lap = 0; lap < 6; ++lap)
+            EXPECT_TRUE(
+                db.run("INSERT INTO laps (session_id, lap_number, lap_time, is_valid) "
+                       "VALUES (?1, ?2, ?3, 1)",
+                       session, lap + 2, 140 + (lap % 2) * apart));
+        EXPECT_TRUE(create_session(db, {.track = track, .car = car, .game = "acc"}));  // the one that begins
+        const driving::DriverHistory::Session now{.track = track, .car = car, .game = "acc"};
+        const bool found = driving::DriverHistory().begin(db, now).drives_evenly;
+        EXPECT_TRUE(db.run("UPDATE sessions SET started_at = started_at - 86400"));  // a day passes
+        return found;
+    };
+    EXPECT_TRUE(drives_evenly(0.4));
+    EXPECT_FALSE(drives_evenly(4));
+}
+
 }

@@ -113,10 +113,12 @@ TEST_F(Review, from_the_fifth_session_on_the_driver_hears_where_he_is_going) {
 
 // s; an ordinary lap is a second slower than the best, unless it is named.
 Improvement::Trend trend_of(const std::vector<float>& bests, std::optional<float> ordinary = {}) {
+    constexpr std::int64_t a_day = 86'400;
     std::vector<database::SessionLapTimes> sessions;
     for (const float best : bests) {
         const float usual = ordinary.value_or(best + 1);
-        sessions.push_back({.lap_times = {usual, best, usual}});
+        const auto evening = static_cast<std::int64_t>(sessions.size());
+        sessions.push_back({.started_at = evening * a_day, .lap_times = {usual, best, usual}});
     }
     return improvement_of(lately(sessions)).trend;
 }
@@ -134,6 +136,17 @@ TEST(Improvement, is_told_from_chance) {
     EXPECT_EQ(trend_of({147.3F, 147.4F, 146.8F, 147.7F, 147.9F, 147.4F, 148}), insufficient);
     EXPECT_EQ(trend_of({148.9F, 146.9F, 148.9F, 149.4F, 148.9F, 148.4F, 147.6F}), insufficient)
         << "so far apart that nobody can say that they are the same";
+}
+
+TEST(Improvement, counts_evenings_however_often_he_began_anew) {
+    std::vector<database::SessionLapTimes> sessions;
+    for (const std::int64_t hour : {0, 1, 3, 5, 24, 25}) {
+        const auto lap = static_cast<float>(100 + hour);
+        sessions.push_back({.started_at = 3600 * hour, .lap_times = {lap}});
+    }
+    const auto evenings = lately(sessions);
+    ASSERT_EQ(evenings.size(), 2U);
+    EXPECT_EQ(evenings[0].lap_times, (std::vector<float>{100, 101, 103, 105}));
 }
 
 TEST(Improvement, is_that_of_the_last_months) {

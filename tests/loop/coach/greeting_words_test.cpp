@@ -63,6 +63,7 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
         {with_best(back, 1), "Monza, last six weeks, best 2:18.456"},
         {{.intro = IntroType::Familiar}, "Monza is new"},
         {with_best(learner, 10), "hello, learning, on consistency, old best 2:18.456"},
+        {{.intro = IntroType::Familiar, .familiarity = 1, .drives_evenly = true}, "hello, learning"},
         {with_best(expert, 6), "hello, expert"},
         {still_here, "expert"},
         {with_best(expert, 7), "hello, expert, old best 2:18.456"},

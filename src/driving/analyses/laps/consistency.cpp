@@ -18,8 +18,8 @@ using coaching::Priority;
 namespace {
 
 constexpr std::size_t fewest_times = 5;
-constexpr float even = 1, uneven = 2, very_uneven = 3;  // percent
-constexpr float lap_margin = 8, sector_margin = 4;      // s
+constexpr float uneven = 2, very_uneven = 3;        // percent
+constexpr float lap_margin = 8, sector_margin = 4;  // s
 
 }
 
