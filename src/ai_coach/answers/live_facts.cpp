@@ -52,7 +52,8 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     if (fuel.to_the_end != ToTheEnd::needs_stop || plan.kind != driving::FuelStopPlan::Kind::stop) return;
     const float* tank = live.frame.fuel_capacity.if_told();
     fuel.to_add = std::ceil(plan.litres_to_add);
-    fuel.takes_full_tank = tank && plan.litres_to_add >= *tank - fuel.litres.value_or(0);
+    // Whoever stops as late as he can has room for all but a lap's fuel.
+    fuel.takes_full_tank = tank && plan.litres_to_add >= *tank - fuel.burn_per_lap.value_or(0);
 }
 
 Summary::Fuel fuel_of(const LiveFacts& live) {

@@ -185,6 +185,8 @@ TEST_F(Live, a_stop_for_fuel_has_its_amount) {
     EXPECT_EQ(facts().fuel->to_add, 48);
     EXPECT_THAT(facts().race_strategy, AllOf(HasSubstr("Add 48L at the stop"), Not(HasSubstr("Splash and"))));
     snapshot.fuel_stop.litres_to_add = 110;
+    EXPECT_FALSE(facts().fuel->takes_full_tank) << "30 L are left now, and few at the stop";
+    snapshot.fuel_stop.litres_to_add = 118;
     EXPECT_TRUE(facts().fuel->takes_full_tank);
 }
 
