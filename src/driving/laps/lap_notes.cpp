@@ -1,5 +1,4 @@
 #include "driving/laps/lap_result.h"
-#include "driving/readings/yellow_flag.h"
 
 #include <algorithm>
 
@@ -16,7 +15,7 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
     constexpr auto least = [](auto a, auto b) { return std::min(a, b); };
     constexpr auto most = [](auto a, auto b) { return std::max(a, b); };
     is_valid &= frame.is_valid_lap;
-    was_under_yellow |= is_under_yellow(frame.session);
+    was_neutralized |= frame.session.is_neutralized();
     if (!begins_at_ms) begins_at_ms = frame.current_lap_time_ms;
     keep(conditions.track_grip_min, frame.session.track_grip, least);
     keep(conditions.track_grip_max, frame.session.track_grip, most);

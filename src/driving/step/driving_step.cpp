@@ -193,8 +193,7 @@ void measure_lap(PerTrack& track, LapResult& lap, bool race) {
         track.fuel.begin_lap(*lap.frame);  // he may have refuelled
     else
         lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time);
-    track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, race),
-                        !lap.notes.was_under_yellow);
+    track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, race), !lap.notes.was_neutralized);
     lap.pace = track.pace.seconds();
     const telemetry::DrivenLap& driven = lap.driven;
     if (lap.notes.is_valid && driven.was_seen_whole && !driven.is_pit_lap())

@@ -109,7 +109,7 @@ void GapManagement::lap_done(const Tick& tick) {
     constexpr std::size_t most = 10;
     const telemetry::DrivenLap& lap = tick.lap->driven;
     if (!tick.race || lap.lap_time <= 0 || lap.lap_number < 2 || lap.is_pit_lap()
-        || tick.lap->notes.was_under_yellow)
+        || tick.lap->notes.was_neutralized)
         return;
     const auto time = static_cast<float>(lap.lap_time);
     best_lap_ = best_lap_ > 0 ? std::min(best_lap_, time) : time;

@@ -45,7 +45,7 @@ std::string name_of(const OpponentData& car, const Tick& tick) {
 
 void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
-    if (lap.lap_number >= 2 && !lap.visited_pit_lane && !tick.lap->notes.was_under_yellow)
+    if (lap.lap_number >= 2 && !lap.visited_pit_lane && !tick.lap->notes.was_neutralized)
         own_.add(static_cast<float>(lap.lap_time));
     // He is at the line, where the last lap begins: that it is near is no reason to be silent.
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5

@@ -15,7 +15,7 @@ public:
     // time. True: there is one lap more. The first lap, in the crowd, and one through the pits or under
     // yellow say nothing of the pace.
     bool follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, bool is_slowed, double now);
-    bool follow(const telemetry::OpponentData& car, bool is_under_yellow, double now);
+    bool follow(const telemetry::OpponentData& car, bool is_neutralized, double now);
     bool add(float seconds);
     void clear() { laps_.clear(); }
 

@@ -47,8 +47,8 @@ bool Rivals::matters(const Tick& tick) { return tick.analysis_enabled && tick.ra
 
 void Rivals::observe(const Tick& tick) {
     if (!tick.race) return;
-    const bool is_yellow = !may_overtake(tick);
-    own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.in_pits || is_yellow, tick.now);
+    const bool is_neutralized = is_behind_safety_car(tick);
+    own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.in_pits || is_neutralized, tick.now);
     const telemetry::SessionContext& session = tick.frame.session;
     stops_required_ = std::max({stops_required_, session.missing_mandatory_pits_count().value_or(0),
                                 has_stop_window(session) ? 1 : 0});
@@ -59,7 +59,7 @@ void Rivals::observe(const Tick& tick) {
         Rival& rival = rivals_[car];
         if (places_behind(car, tick).value_or(0) < 0) rival.ahead_at = tick.now;
         follow_stop(rival, car, tick);
-        rival.laps.follow(car, is_yellow, tick.now);
+        rival.laps.follow(car, is_neutralized, tick.now);
         rival.lap = car.lap_number;
     }
 }

@@ -90,7 +90,7 @@ void PitWindow::observe(const Tick& tick) {
 void PitWindow::lap_done(const Tick& tick) {
     const LapResult& lap = *tick.lap;
     const bool is_typical =
-        !lap.exclusion && !lap.is_outlier && !lap.driven.visited_pit_lane && !lap.notes.was_under_yellow;
+        !lap.exclusion && !lap.is_outlier && !lap.driven.visited_pit_lane && !lap.notes.was_neutralized;
     stint_.pace.lap_done(is_typical ? std::optional(static_cast<float>(lap.driven.lap_time)) : std::nullopt);
 }
 

@@ -48,7 +48,7 @@ struct RacePlan : testing::Test, TickMaker {
         return heard;
     }
     void end_lap(auto& analysis, double time, bool under_yellow = false) {
-        LapResult lap{.notes = {.was_under_yellow = under_yellow},
+        LapResult lap{.notes = {.was_neutralized = under_yellow},
                       .driven = {.lap_time = time, .start_speed = 180, .lap_number = frame.lap_number++}};
         tick.lap = &lap;
         if constexpr (requires { analysis.lap_done(tick); })
