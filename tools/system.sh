@@ -9,6 +9,7 @@ make_system() {  # SUITE FOLDER
   debootstrap --variant=minbase --components="$parts" --include=ca-certificates,apt-utils "$1" "$2.new" > "$2.log" ||
     { tail "$2.log" >&2; return 1; }
   echo force-unsafe-io > "$2.new/etc/dpkg/dpkg.cfg.d/quick"  # or it waits for the disk a thousand times
+  echo "127.0.0.1 localhost" > "$2.new/etc/hosts"  # an installer would write it
   if [ -d /usr/local/share/ca-certificates ]; then  # a company's, which its network may want
     cp -rL /usr/local/share/ca-certificates "$2.new/usr/local/share/"
     chroot "$2.new" update-ca-certificates > /dev/null 2>&1
