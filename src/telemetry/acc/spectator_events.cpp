@@ -2,7 +2,6 @@
 
 #include "base/row_for.h"
 #include "telemetry/frame/session_codes.h"
-#include "telemetry/shared/passes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -145,6 +144,12 @@ std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {
             if (auto found = overtake(*car, place.position, cars)) events.push_back(*std::move(found));
         place = {position, position, 0, place.position, now_};
     }
+    std::ranges::move(in_doubt_.settled(now_,
+                                        [&](std::int32_t passed) {
+                                            const auto car = std::ranges::find(cars, passed, &Car::car_index);
+                                            return car != cars.end() && !is_racing(**car);
+                                        }),
+                      std::back_inserter(events));
     return events;
 }
 
@@ -183,7 +188,9 @@ std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uin
     found.places = {from, car.position};
     if (overtaken->position == car.position + 1)
         found.driver2_name = if_any(client_->driver_name(overtaken->car_index));
-    return found;
+    if (!PassesInDoubt::is_in_doubt(car.speed, overtaken->speed)) return found;
+    in_doubt_.add(std::move(found), overtaken->car_index);
+    return std::nullopt;
 }
 
 std::vector<BroadcastEvent> SpectatorEvents::pit_visits(const Cars& cars) {

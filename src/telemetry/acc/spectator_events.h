@@ -1,5 +1,6 @@
 #pragma once
 #include "telemetry/acc/broadcasting/client.h"
+#include "telemetry/shared/passes.h"
 #include "telemetry/shared/recent_events.h"
 
 #include <map>
@@ -55,6 +56,7 @@ private:
     std::set<std::uint16_t> home_;
     std::map<std::uint16_t, Place> places_;
     std::map<Pair, std::int32_t> last_overtakes_;
+    PassesInDoubt in_doubt_;
     std::map<std::uint16_t, PitState> pit_states_;
     std::map<Pair, Battle> battles_;
     RecentEvents recent_;

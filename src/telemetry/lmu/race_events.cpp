@@ -3,7 +3,6 @@
 #include "base/sentences.h"
 #include "base/text.h"
 #include "telemetry/lmu/conversions.h"
-#include "telemetry/shared/passes.h"
 
 #include <fmt/core.h>
 
@@ -126,17 +125,25 @@ RaceEvents::Events RaceEvents::settled_passes(const Cars& cars, double now) {
         overtake.places = {pass.place_before, passer->second.place};
         overtake.detail = fmt::format("P{}->P{}", overtake.places->from, overtake.places->to);
         overtake.driver2_name = if_any(passed->second.driver);
-        events.push_back(std::move(overtake));
+        overtake.time_ms = event_time(now);
+        if (PassesInDoubt::is_in_doubt(passer->second.speed, passed->second.speed))
+            in_doubt_.add(std::move(overtake), passed->first);
+        else
+            events.push_back(std::move(overtake));
     }
+    append(events, in_doubt_.settled(event_time(now), [&](std::int32_t id) {
+        const auto car = cars.find(id);
+        return car != cars.end() && car->second.in_pits;
+    }));
     return events;
 }
 
 RaceEvents::Events RaceEvents::since_before(const Cars& cars, std::optional<double> best_lap, double now) {
     Events events = penalties_and_pits(cars);
     append(events, new_best_lap(cars, best_lap));
+    for (BroadcastEvent& event : events) event.time_ms = event_time(now);
     find_passes(cars, now);
     append(events, settled_passes(cars, now));
-    for (BroadcastEvent& event : events) event.time_ms = event_time(now);
     return events;
 }
 
@@ -155,7 +162,7 @@ const std::deque<BroadcastEvent>& RaceEvents::step(const Scene& scene) {
     const std::uint8_t phase = scene.phase;
     Events events;
     if (phase != green_flag && phase != full_course_yellow)
-        passes_.clear();
+        passes_.clear(), in_doubt_ = {};
     else if (last_time_ < now && last_time_)
         events = since_before(cars, best_lap, now);
     if (best_lap) best_lap_ = std::min(*best_lap, best_lap_.value_or(*best_lap));

@@ -1,5 +1,6 @@
 #pragma once
 #include "telemetry/lmu/scene.h"
+#include "telemetry/shared/passes.h"
 #include "telemetry/shared/recent_events.h"
 
 #include <map>
@@ -46,6 +47,7 @@ private:
     std::optional<double> last_time_, best_lap_;
     Cars before_;
     std::map<std::pair<std::int32_t, std::int32_t>, Pass> passes_;  // by who passed whom
+    PassesInDoubt in_doubt_;
     RecentEvents recent_;
 };
 

@@ -1,4 +1,7 @@
 #pragma once
+#include "telemetry/frame/session.h"
+
+#include <vector>
 
 namespace telemetry {
 
@@ -6,5 +9,36 @@ namespace telemetry {
 [[nodiscard]] constexpr bool is_a_pass(int place, float speed, float speed_of_passed) {
     return place == 1 || 2 * speed_of_passed >= speed;
 }
+
+// Nobody is beaten who was slowing down for the pits, either. A game says that a car is in there only once it
+// has slowed down, so a pass of a slower car waits until it is clear that she drives on.
+class PassesInDoubt {
+public:
+    [[nodiscard]] static constexpr bool is_in_doubt(float speed, float speed_of_passed) {
+        return speed_of_passed < 0.9F * speed;
+    }
+    void add(BroadcastEvent pass, std::int32_t passed) { waiting_.push_back({std::move(pass), passed}); }
+
+    // Those that have proved true. Times are ms on the session's clock.
+    template <typename IsInPits>
+    [[nodiscard]] std::vector<BroadcastEvent> settled(std::int32_t now, const IsInPits& is_in_pits) {
+        constexpr std::int32_t turns_in_within = 3000;
+        std::vector<BroadcastEvent> passes;
+        std::erase_if(waiting_, [&](Waiting& each) {
+            if (is_in_pits(each.passed) || now < each.pass.time_ms) return true;
+            if (now - each.pass.time_ms < turns_in_within) return false;
+            passes.push_back(std::move(each.pass));
+            return true;
+        });
+        return passes;
+    }
+
+private:
+    struct Waiting {
+        BroadcastEvent pass;
+        std::int32_t passed;  // the car
+    };
+    std::vector<Waiting> waiting_;
+};
 
 }

@@ -126,14 +126,24 @@ TEST_F(AccEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now)
     const auto pass = [&](int car, int place, float at, int speed_of_other) {
         const int other = car + 1;
         show({{car, {.position = place + 1, .lap_fraction = at}}, {other, {place, at}}});
-        for (int frame = 0; frame < 20; ++frame)
+        for (int frame = 0; frame < 120; ++frame)
             show({{car, {.position = place, .lap_fraction = at}},
                   {other, {.position = place + 1, .lap_fraction = at, .speed = speed_of_other}}});
-        return found().size();
+        return std::ranges::count(found(), Type::Overtake, &BroadcastEvent::event_type);
     };
-    EXPECT_EQ(pass(2, 3, 0.2F, 99), 0U);
-    EXPECT_EQ(pass(4, 5, 0.4F, 101), 1U);
-    EXPECT_EQ(pass(6, 1, 0.6F, 0), 2U);
+    EXPECT_EQ(pass(2, 3, 0.2F, 99), 0);
+    EXPECT_EQ(pass(4, 5, 0.4F, 101), 1);
+    EXPECT_EQ(pass(6, 1, 0.6F, 0), 2);
+}
+
+TEST_F(AccEvents, who_drives_past_a_car_that_slows_for_the_pits_has_passed_nobody) {
+    show({{2, {4}}, {7, {3}}});
+    for (int frame = 0; frame < 60; ++frame) show({{2, {3}}, {7, {.position = 4, .speed = 150}}});
+    show({{2, {3}}, {7, {.position = 4, .location = 3, .speed = 80}}});
+    for (int frame = 0; frame < 60; ++frame)
+        show({{2, {3}}, {7, {.position = 4, .location = 2, .speed = 60}}});
+    ASSERT_EQ(found().size(), 1U);
+    EXPECT_EQ(found()[0].event_type, Type::PitEntry);
 }
 
 TEST_F(AccEvents, pit_visits_are_driven_not_jumped) {

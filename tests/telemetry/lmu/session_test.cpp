@@ -122,8 +122,26 @@ TEST_F(LmuEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now)
     cars[1].place = 1, cars[2].place = 2;
     look();
     cars[1] = {.place = 2, .speed = 0}, cars[2].place = 1;
-    for (int i = 0; i < 4; ++i) look();
+    for (int i = 0; i < 20; ++i) look();
     EXPECT_EQ(count(Type::Overtake), 1U);
+}
+
+TEST_F(LmuEvents, who_drives_past_a_car_that_slows_for_the_pits_has_passed_nobody) {
+    const auto passed_by_second = [&](bool turns_in) {
+        cars[0] = {.place = 5, .speed = 40}, cars[1].place = 4;
+        for (int i = 0; i < 8; ++i) look();
+        cars[0].in_pits = turns_in;
+        for (int i = 0; i < 12; ++i) look();
+        return count(Type::Overtake);
+    };
+    EXPECT_EQ(passed_by_second(true), 0U);
+    cars[0] = {4}, cars[1] = {5};
+    look();
+    phase = session_stopped;
+    look();
+    phase = green_flag;
+    look();
+    EXPECT_EQ(passed_by_second(false), 1U);
 }
 
 TEST_F(LmuEvents, no_pass_through_the_pits_from_afar_or_before_a_stopped_race) {
