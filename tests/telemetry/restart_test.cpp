@@ -8,12 +8,7 @@ struct Restart : testing::TestWithParam<std::string> {};
 
 TEST_P(Restart, has_no_news_of_the_race_before) {
     LockStep game(GetParam(), {.cars = 20, .laps = 3, .until_green = 5});
-    game.options.spectator_mode = true;
-    game.moment_at = [&](double at) {
-        simulator::Moment moment = game.drive.at(at);
-        moment.is_watched = true;
-        return moment;
-    };
+    game.only_watch();
     ASSERT_TRUE(game.connect());
     telemetry::TelemetryData frame;
     const auto drive_until = [&](double seconds) {

@@ -38,7 +38,7 @@ bool drives_evenly(Database& db, const DriverHistory::Session& session) {
     const auto lately =
         get_consistency_trend(db, session.track, session.car, sessions, session.game, session.layout);
     return lately && !lately->empty() && lately->front().valid_lap_count >= enough_laps
-           && lately->front().lap_time_cv < even;
+           && lately->front().lap_time_cv < even_laps_deviate;
 }
 
 std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }

@@ -1,6 +1,5 @@
 #include "driving/tick/race_moment.h"
 
-#include "driving/readings/yellow_flag.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <cstdint>
@@ -36,7 +35,11 @@ bool is_field_strung_out(const Tick& tick) {
 
 bool is_behind_safety_car(const Tick& tick) { return tick.frame.session.is_neutralized(); }
 
-bool may_overtake(const Tick& tick) { return !is_under_yellow(tick.frame.session); }
+bool may_overtake(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    return !session.is_neutralized() && session.global_yellow != true
+           && session.flag_status != telemetry::flag_status::yellow;
+}
 
 bool is_last_lap(const Tick& tick) {
     if (tick.frame.session.flag_status == telemetry::flag_status::chequered) return true;

@@ -11,15 +11,8 @@ struct Watched : MadeUpRace {
     std::optional<LockStep> game;
 
     void watch(std::string_view id, const simulator::Plan& plan) {
-        constexpr double shown_for = 3;  // s
         game.emplace(id, plan);
-        game->options.spectator_mode = true;
-        game->moment_at = [this, cars = plan.cars](double at) {
-            simulator::Moment moment = game->drive.at(at);
-            moment.is_watched = true;
-            moment.player = static_cast<int>(at / shown_for) % cars;
-            return moment;
-        };
+        game->only_watch(3);
         ASSERT_TRUE(game->connect());
         race.tick.game = game->kind;
         next_frame = [this] {

@@ -44,12 +44,7 @@ TEST_P(WatchedCar, is_not_the_drivers_own) {
 TEST(WatchedCars, are_shown_where_the_program_watches_too) {
     for (const char* id : {"raceroom", "ams2", "lmu"}) {
         LockStep game(id, {.cars = 4, .laps = 1});
-        game.options.spectator_mode = true;
-        game.moment_at = [&](double at) {
-            simulator::Moment moment = game.drive.at(at);
-            moment.is_watched = true;
-            return moment;
-        };
+        game.only_watch();
         ASSERT_TRUE(game.connect());
         EXPECT_EQ(game.after(60).game_session_status, GameSessionStatus::Active) << id;
     }

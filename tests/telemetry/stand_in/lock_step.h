@@ -42,6 +42,18 @@ struct LockStep {
         game->publish(moment_at(time), screen);
     }
 
+    // Nobody drives here: the program looks on, at each car for so many seconds if not just at the first.
+    void only_watch(std::optional<double> shown_for = {}) {
+        options.spectator_mode = true;
+        moment_at = [this, shown_for](double at) {
+            simulator::Moment moment = drive.at(at);
+            moment.is_watched = true;
+            if (shown_for)
+                moment.player = static_cast<int>(at / *shown_for) % static_cast<int>(moment.cars.size());
+            return moment;
+        };
+    }
+
     // Another session
     void begin(const simulator::Plan& plan) {
         drive = simulator::Drive(of_game().plan(plan));

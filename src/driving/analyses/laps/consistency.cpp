@@ -56,7 +56,7 @@ int consistency_score(const std::vector<float>& lap_times) {
     const std::vector<float> times = lap_times_in_band(lap_times, lap_margin);
     if (times.size() < fewest_times) return 100;
     const float deviation = spread_of(times).deviation;
-    return deviation < even ? 100 : deviation < uneven ? 85 : deviation < very_uneven ? 70 : 50;
+    return deviation < even_laps_deviate ? 100 : deviation < uneven ? 85 : deviation < very_uneven ? 70 : 50;
 }
 
 struct Consistency::Finding {
@@ -99,7 +99,7 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (kept.size() < fewest_times) return;
     std::vector<float> lap_times;
     std::ranges::transform(kept, std::back_inserter(lap_times), &Lap::time);
-    even_laps = spread_of(lap_times).deviation < even ? even_laps + 1 : 0;
+    even_laps = spread_of(lap_times).deviation < even_laps_deviate ? even_laps + 1 : 0;
 
     std::optional<Finding> worst;
     const auto look = [&](std::size_t index, std::string_view what, float margin, auto time_of) {

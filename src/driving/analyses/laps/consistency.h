@@ -31,7 +31,7 @@ private:
     std::array<Cooldown, 4> rest_{{{900}, {900}, {900}, {900}}};  // of the lap, and of the sectors
 };
 
-inline constexpr float even = 1;  // percent that lap times deviate, at most
+inline constexpr float even_laps_deviate = 1;  // percent, at most
 
 // Those of the times that belong together: without accidents, and without laps that were cut short.
 [[nodiscard]] std::vector<float> lap_times_in_band(const std::vector<float>& times, float margin);
