@@ -122,6 +122,7 @@ constexpr std::array rows{
     Says{"pressure.loss_high", more, come_in | change_tires},
     // The weather
     Says{"compound.mismatch_wet", slicks_in_wet | wet, change_tires},
+    Says{"compound.dry_to_inter", slicks_in_wet | wet, change_tires},
     Says{"compound.mismatch_dry", wets_in_dry | drying | cleaner, change_tires},
     Says{"weather.wet_on_drys_pit_now", slicks_in_wet | wet, change_tires | come_in},
     Says{"weather.heavy_rain_pit_now", slicks_in_wet | wet | more, change_tires | come_in},

@@ -22,6 +22,7 @@ struct GameCars {
         GripRange gt3, gt4, rain;
     };
     std::optional<GtTyres> gt_tyres = {};
+    bool have_intermediates = false;    // tires for light rain
     bool repair_time_is_known = false;  // it is `repair_seconds`
 };
 [[nodiscard]] const GameCars& cars_of(names::GameKind game);

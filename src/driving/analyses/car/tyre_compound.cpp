@@ -6,6 +6,7 @@
 #include "base/texts.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
+#include "driving/readings/game_cars.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/race_moment.h"
@@ -159,18 +160,25 @@ TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
 }
 
 void TyreCompound::follow_rain(const Tick& tick) {
-    if (!(tick.frame.session.rain_level > 0.5F))
-        heavy_rain_since_.reset();
-    else if (!heavy_rain_since_)
-        heavy_rain_since_ = tick.now;
+    const auto follow = [&](std::optional<double>& since, bool rains) {
+        if (!rains) since.reset();
+        if (rains && !since) since = tick.now;
+    };
+    follow(rain_since_, tick.frame.session.is_raining());
+    follow(heavy_rain_since_, tick.frame.session.rain_level > 0.5F);
 }
 
 TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
-    constexpr double until_wet = 30;  // s of heavy rain, where the game does not tell how wet the road is
+    // s of heavy and of light rain, where the game does not tell how wet the road is
+    constexpr double until_wet = 30, until_damp = 90;
     const telemetry::SessionContext& session = tick.frame.session;
     telemetry::Road road = session.road();
     if (road == telemetry::Road::unknown && heavy_rain_since_ && tick.now - *heavy_rain_since_ >= until_wet)
         road = telemetry::Road::wet;
+    if (road == telemetry::Road::unknown && rain_since_ && tick.now - *rain_since_ >= until_damp
+        && !told_light_rain_ && cars_of(tick.game).have_intermediates && compound_ <= Compound::hard)
+        return line("compound.dry_to_inter", Priority::medium, {},
+                    [](TyreCompound& self) { self.told_light_rain_ = true; });
     if (told_weather_ || road == telemetry::Road::unknown) return std::nullopt;
     const float wetness = session.wetness.value_or(0);
     const auto mismatch = [](const char* key, Priority priority) {

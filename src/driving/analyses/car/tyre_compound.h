@@ -35,8 +35,8 @@ private:
     std::optional<float> wear_at_start_, last_wear_;  // per cent, on average; none: not told
     float wear_per_lap_ = 0;
     bool told_wear_ = false, told_stop_ = false;  // in this stint
-    bool told_weather_ = false;
-    std::optional<double> heavy_rain_since_;  // s
+    bool told_weather_ = false, told_light_rain_ = false;
+    std::optional<double> rain_since_, heavy_rain_since_;  // s
     std::int32_t told_stint_lap_ = 0;
     Cooldown line_{30};
 };

@@ -85,6 +85,18 @@ TEST_F(Stint, in_heavy_rain_where_the_game_does_not_tell_how_wet_the_road_is) {
     EXPECT_EQ(at_lap(3, 0), Keys{"compound.mismatch_wet"});
 }
 
+TEST_F(Stint, in_light_rain_needs_intermediates_where_there_are_any) {
+    frame.session.rain_level = 0.3F;
+    EXPECT_EQ(at_lap(2, 0), Keys{}) << "a shower may pass";
+    EXPECT_EQ(at_lap(3, 0), Keys{}) << "there are none";
+    tick.game = names::GameKind::F1;
+    EXPECT_EQ(at_lap(4, 0), Keys{"compound.dry_to_inter"});
+    EXPECT_EQ(at_lap(5, 0), Keys{}) << "once";
+    frame.session.rain_level = 0.7F;
+    at_lap(6, 0);
+    EXPECT_EQ(at_lap(7, 0), Keys{"compound.mismatch_wet"});
+}
+
 TEST(Compound, has_many_names) {
     const struct {
         const char* name;
