@@ -28,6 +28,12 @@ std::int32_t lap_at(float laps, const std::optional<std::int32_t>& before, float
     return holds ? *before : static_cast<std::int32_t>(std::ceil(laps));
 }
 
+// On the grid a car stands at the end of a lap that has not begun, and needs some seconds to the line.
+bool has_line_before_it(std::int32_t clock_ms, float driven) {
+    constexpr std::int32_t from_last_row = 12'000;
+    return clock_ms <= 0 || (clock_ms < from_last_row && driven > 0.9F);
+}
+
 float laps_done(const PlaceInRace& car) { return static_cast<float>(car.lap_number - 1) + car.driven; }
 
 }
@@ -38,8 +44,12 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     const telemetry::SessionContext& session = frame.session;
     if (!session.is_race()) return std::nullopt;
     if (frame.outcome != telemetry::Outcome::open || frame.signs.has_finished.value_or(false)) return 0;
-    const PlaceInRace own{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)},
-        first = leader.value_or(own);
+    PlaceInRace own{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)};
+    PlaceInRace first = leader.value_or(own);
+    if (own.lap_number == 1 && has_line_before_it(frame.current_lap_time_ms, own.driven)) {
+        own.driven = 0;
+        if (first.lap_number == 1) first.driven = 0;
+    }
     if (session.total_race_laps > 0 && own.lap_number > *session.total_race_laps) return 0;
     if (leader) laps_down_ = std::max(static_cast<std::int32_t>(laps_done(first) - laps_done(own)), 0);
 

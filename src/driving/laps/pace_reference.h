@@ -24,6 +24,7 @@ public:
     [[nodiscard]] std::optional<float> driven() const {
         return is_driven_ ? std::optional(seconds_) : std::nullopt;
     }
+    [[nodiscard]] bool is_guess() const { return is_guess_; }  // from the track's length
     // Formation laps, out laps and stops take more than twice as long.
     [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
 
@@ -31,7 +32,7 @@ private:
     bool note_outlier(float time);  // true: the latest ones agree on another pace
 
     float seconds_;
-    bool is_driven_ = false;
+    bool is_driven_ = false, is_guess_ = true;
     std::deque<float> laps_;      // the last ones
     std::deque<float> outliers_;  // since then, under green
 };

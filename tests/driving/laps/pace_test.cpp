@@ -135,6 +135,27 @@ TEST(LapsToGo, end_with_the_first_crossing_after_the_leader_has_finished) {
     }
 }
 
+// Behind the line of a lap that has not begun, the last row for some seconds more
+TEST(LapsToGo, are_all_of_them_on_the_grid) {
+    struct Case {
+        std::int32_t clock_ms;
+        float place, laps;
+    };
+    for (const auto& [clock_ms, place, laps] :
+         {Case{0, 0.99F, 5}, {5000, 0.98F, 5}, {9000, 0.01F, 4.99F}, {130'000, 0.98F, 4.02F}}) {
+        telemetry::TelemetryData frame{.lap_number = 1, .current_lap_time_ms = clock_ms};
+        frame.normalized_position = place;
+        frame.session.session_type = telemetry::session_type::race;
+        frame.session.total_race_laps = 5;
+        EXPECT_NEAR(RaceEnd().laps_to_go(frame, 140, PlaceInRace{1, place}).value(), laps, 0.001F)
+            << clock_ms;
+        frame.session.total_race_laps.reset();
+        frame.session.time_remaining_ms = 600'000;  // 4.3 laps from the line on
+        if (clock_ms >= 9000) continue;
+        EXPECT_NEAR(RaceEnd().laps_to_go(frame, 140, PlaceInRace{1, place}).value(), 5, 0.001F) << clock_ms;
+    }
+}
+
 TEST(LapsToGo, go_on_to_the_lap_that_the_clock_had_shown) {
     RaceEnd end;
     telemetry::TelemetryData frame{.lap_number = 11};

@@ -64,16 +64,17 @@ struct Consistency::Finding {
     Spread spread;
 };
 
-// The first lap after a stop or a slow start is a warm-up, and one far off the pace an accident.
+// The first lap after a stop or a slow start is a warm-up, and one far off the pace an accident. A wet road
+// has a pace of its own.
 std::vector<Consistency::Lap> Consistency::comparable_laps() const {
     float fastest = std::numeric_limits<float>::infinity();
     for (const Lap& lap : laps_)
-        if (!lap.is_disturbed) fastest = std::min(fastest, lap.time);
+        if (!lap.is_disturbed && lap.is_wet == laps_.back().is_wet) fastest = std::min(fastest, lap.time);
     std::vector<Lap> kept;
     bool was_disturbed = true;
     for (const Lap& lap : laps_)
         if (!std::exchange(was_disturbed, lap.is_disturbed) && !lap.is_disturbed
-            && lap.time <= 1.3F * fastest)
+            && lap.is_wet == laps_.back().is_wet && lap.time <= 1.3F * fastest)
             kept.push_back(lap);
     return kept;
 }
@@ -94,7 +95,8 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const auto [s1, s2, s3] = lap.sectors.value_or(std::array<double, 3>());
     laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
                      .sectors = {static_cast<float>(s1), static_cast<float>(s2), static_cast<float>(s3)},
-                     .is_disturbed = lap.driven.is_pit_lap() || has_stopped});
+                     .is_disturbed = lap.driven.is_pit_lap() || has_stopped || lap.notes.was_neutralized,
+                     .is_wet = lap.notes.conditions.is_wet});
     const std::vector<Lap> kept = comparable_laps();
     if (kept.size() < fewest_times) return;
     std::vector<float> lap_times;

@@ -20,7 +20,8 @@ private:
     struct Lap {
         float time;                    // s
         std::array<float, 3> sectors;  // s; 0: not known
-        bool is_disturbed;             // by a stop, or by a start from the pits
+        bool is_disturbed;             // by a stop, a start from the pits, or a safety car
+        std::optional<bool> is_wet;    // none: the game tells no weather
     };
     struct Finding;
     [[nodiscard]] std::vector<Lap> comparable_laps() const;

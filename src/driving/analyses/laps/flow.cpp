@@ -102,7 +102,9 @@ void Flow::tell(State before, const Tick& tick, Lines& lines) {
                    .expiry_s = expiry_s});
     };
     if (state_ == State::none) {
-        if (before < State::flow || !lost_.start_if_due(tick.now)) return;
+        const auto quickest = std::ranges::min_element(laps_, {}, &Lap::time);
+        const bool is_out_of_rhythm = quickest + 1 != laps_.end();  // and not just quicker than before
+        if (before < State::flow || !is_out_of_rhythm || !lost_.start_if_due(tick.now)) return;
         return lines.add({.key = "flow.exit", .expiry_s = 6, .cooldown_exempt = true});
     }
     if (state_ <= before || !found_.start_if_due(tick.now)) return;

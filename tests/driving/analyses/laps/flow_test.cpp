@@ -44,6 +44,11 @@ TEST_F(FlowTest, a_driver_finds_his_rhythm_loses_it_and_finds_it_again) {
     EXPECT_EQ(heard, Keys{"flow.return"});
 }
 
+TEST_F(FlowTest, who_gets_quicker_has_not_lost_his_rhythm) {
+    for (const double time : {90.1, 90.4, 90.2}) drive(time);
+    EXPECT_EQ(drive(89.3), Keys{});
+}
+
 TEST_F(FlowTest, hectic_hands_are_no_rhythm) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(drive(90.1, 120), Keys{});
 }

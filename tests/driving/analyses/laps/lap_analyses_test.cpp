@@ -56,6 +56,20 @@ TEST_F(LapAnalyses, stops_and_accidents_say_nothing_of_consistency) {
     }
 }
 
+TEST_F(LapAnalyses, neither_rain_nor_a_safety_car_makes_a_driver_uneven) {
+    Consistency consistency;
+    const auto drive_lap = [&](double time) { return drive(consistency, {30, 30, time - 60}); };
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(drive_lap(90 + 0.1 * i), Keys{});
+    lap.notes.was_neutralized = true;
+    EXPECT_EQ(drive_lap(97), Keys{});
+    lap.notes.was_neutralized = false;
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(drive_lap(90 + 0.1 * i), Keys{});
+    for (const bool is_wet : {true, false, true}) {
+        lap.notes.conditions.is_wet = is_wet;
+        for (int i = 0; i < 6; ++i) EXPECT_EQ(drive_lap((is_wet ? 97 : 90) + 0.1 * i), Keys{}) << is_wet;
+    }
+}
+
 TEST_F(LapAnalyses, a_sector_that_swings_by_three_seconds_is_uneven) {
     Consistency consistency;
     for (const double first : {30, 33, 30, 33, 30}) drive(consistency, {first, 60, 60});
