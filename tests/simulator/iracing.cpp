@@ -207,7 +207,8 @@ private:
         constexpr std::int32_t chequered_flag = 0x1, yellow = 0x8, blue = 0x20, black = 0x10000,
                                disqualified = 0x20000, can_drive = 0x40000, repair = 0x100000,
                                one_lap_to_green = 0x200, caution = 0x4000;
-        const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        static const CarState none;  // of who only watches
+        const CarState& own = moment.is_watched ? none : moment.cars[static_cast<std::size_t>(moment.player)];
         const State state = state_of(moment);
         const auto rain = as_float(moment.choices.rain);  // to 5
         row_.set("SessionTime", moment.time);

@@ -20,13 +20,14 @@ bool shares_name(const overlays::Car& car, const overlays::Field& field) {
 
 std::optional<std::uint32_t> gap_of(const overlays::Car& car, const overlays::Field& field) {
     const auto gap = field.interval(car);
-    return gap >= 100 && gap <= 60'000 ? std::optional(static_cast<std::uint32_t>(*gap)) : std::nullopt;
+    if (!(gap > 0 && gap <= 60'000)) return std::nullopt;
+    constexpr std::uint32_t least_said = 100;  // "0.1 seconds"
+    return std::max(static_cast<std::uint32_t>(*gap), least_said);
 }
 
 }
 
-void FieldLooks::record_field_look(EventTime now, const overlays::Field& field) {
-    if (latest() && std::int64_t{now} - latest()->at < every) return;
+FieldLook look_at(const overlays::Field& field, EventTime now) {
     FieldLook look{.at = now, .cars = {}};
     for (const overlays::Car& car : field.cars) {
         const auto index = car_index(car);
@@ -40,8 +41,17 @@ void FieldLooks::record_field_look(EventTime now, const overlays::Field& field) 
                              .stands = car.speed && *car.speed < 5,
                              .shares_name = shares_name(car, field)});
     }
+    return look;
+}
+
+void FieldLooks::record_field_look(EventTime now, const overlays::Field& field) {
+    if (!latest() || std::int64_t{now} - latest()->at >= every) look_again(now, field);
+}
+
+void FieldLooks::look_again(EventTime now, const overlays::Field& field) {
+    if (latest() && std::int64_t{now} - latest()->at < every) looks_.pop_back();
     std::erase_if(looks_, [&](const Look& old) { return std::int64_t{now} - old->at > kept; });
-    looks_.push_back(std::make_shared<const FieldLook>(std::move(look)));
+    looks_.push_back(std::make_shared<const FieldLook>(look_at(field, now)));
 }
 
 const FieldLooks::Look& FieldLooks::latest() const {

@@ -9,6 +9,8 @@ struct Field;
 
 namespace commentary {
 
+[[nodiscard]] FieldLook look_at(const overlays::Field& field, EventTime now);
+
 // The field as it was every five seconds of the last 90. A copy is cheap: the looks never change.
 class FieldLooks {
 public:
@@ -16,6 +18,7 @@ public:
 
     // Does nothing within five seconds of the last look.
     void record_field_look(EventTime now, const overlays::Field& field);
+    void look_again(EventTime now, const overlays::Field& field);  // for who tells the order of this moment
 
     [[nodiscard]] const Look& latest() const;  // null: none yet
     // The latest, if it was taken at most ten seconds before or after

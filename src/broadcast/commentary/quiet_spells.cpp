@@ -73,6 +73,15 @@ std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks&
     return ClosingIn{car, *ahead, *then->car->gap_ms};
 }
 
+// Side by side they may have changed places before the order is told.
+bool is_podium_in_doubt(const FieldLook& look) {
+    constexpr std::uint32_t side_by_side_ms = 200;
+    return std::ranges::any_of(look.cars, [&](const StandingsEntry& car) {
+        return car.race_position > 1 && car.race_position <= 4 && car.on_track && car.gap_ms < side_by_side_ms
+               && car.gap_ms;
+    });
+}
+
 // ---- racing in general ------------------------------------------------------------------------------------
 
 struct Topic {
@@ -112,7 +121,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
     std::optional<Discussion> found;
     if (phase >= green) {
         found = pick_car_story(now, looks);
-        if (!found) found = pick_first_five(now, *looks.latest(), is_last_lap);
+        if (!found) found = pick_first_five(now, facts.field, is_last_lap);
     }
     if (!found && !is_last_lap) found = pick_topic(now, phase < green);
     if (!found) return {};
@@ -144,13 +153,15 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
     return {};
 }
 
-std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const FieldLook& field,
+std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const overlays::Field& field,
                                                        bool is_last_lap) {
     // Nothing else is worth a word then, and nobody wants to miss who wins.
     const std::int64_t pause = is_last_lap ? between_discussions_ms : between_same_ms;
     if (!has_passed(told_.first_five, pause, now)) return {};
+    const FieldLook look = look_at(field, now);
+    if (is_podium_in_doubt(look)) return {};
     TopFiveRundown rundown;
-    for (const StandingsEntry& car : field.cars)
+    for (const StandingsEntry& car : look.cars)
         if (car.on_track && rundown.cars.size() < 5) rundown.cars.push_back(car);
     if (rundown.cars.size() < 2) return {};
     told_.first_five = now;

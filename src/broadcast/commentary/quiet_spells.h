@@ -32,7 +32,7 @@ private:
     };
 
     [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks);
-    [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const FieldLook& field,
+    [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const overlays::Field& field,
                                                             bool is_last_lap);
     [[nodiscard]] std::optional<Discussion> pick_new_leader(EventTime now, const FieldLooks& looks);
     [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, bool before_start);

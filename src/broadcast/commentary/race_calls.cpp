@@ -143,7 +143,9 @@ std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, Eve
     if (auto replay = replays.take()) return *std::move(replay);
     if (facts.replay_is_playing) return std::nullopt;
     auto discussion = quiet_spells.pick(now, facts, looks);
-    return discussion ? std::optional<BoothItem>(*std::move(discussion)) : std::nullopt;
+    if (!discussion) return std::nullopt;
+    looks.look_again(now, facts.field);
+    return *std::move(discussion);
 }
 
 RaceCalls::RaceCalls(std::uint64_t seed, TryOnly<broadcast::ReplayTracker> requests)

@@ -1,6 +1,7 @@
 #include "telemetry/iracing/reader.h"
 
 #include "base/guarded.h"
+#include "telemetry/frame/session_codes.h"
 #include "telemetry/iracing/car_speeds.h"
 #include "telemetry/iracing/frame.h"
 #include "telemetry/iracing/log_target.h"
@@ -223,6 +224,8 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     TelemetryData frame = car_frame(row, text, memory_.sectors, memory_.car);
     frame.player_world_position = ground_.position(row);
     frame.session = session_context(row, entry, memory_.last_caution_lap.step(row));
+    // The game shows the flag to each driver as he comes home, and to who drives none perhaps never.
+    if (watches_ && frame.session.session_ending) frame.session.flag_status = flag_status::chequered;
     if (text) frame.session.race_start = text->race_start();
     frame.game_session_status = game_session_status(row, watches_);
     frame.opponents = standings_at(now, row);

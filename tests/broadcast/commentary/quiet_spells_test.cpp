@@ -77,6 +77,20 @@ TEST_F(QuietRace, the_last_lap_is_about_the_order_alone_and_not_silent) {
     EXPECT_EQ(seconds, (std::vector{30, 75, 120}));
 }
 
+TEST_F(QuietRace, tells_the_order_of_this_moment_and_none_that_is_about_to_change) {
+    quiet.call_made(2000);
+    EXPECT_TRUE(run_until(31'000).empty()) << "the last look was a second ago";
+    put_in_place({1, 2, 4, 3, 5, 6});
+    field.cars[2].gap_to_front_ms = 150;
+    EXPECT_TRUE(next<EvergreenTopic>(5)) << "they are side by side";
+    field.cars[2].gap_to_front_ms = 5000;
+    run_until(76'000);
+    put_in_place({1, 2, 3, 4, 5, 6});
+    const auto order = next<TopFiveRundown>(5);
+    ASSERT_TRUE(order);
+    EXPECT_EQ(order->cars[2].car_id, 3);
+}
+
 TEST_F(QuietRace, is_quiet_half_a_minute_after_a_call) {
     quiet.call_made(20'000);
     EXPECT_EQ(run_until(60'000).front().first, 50);
@@ -123,7 +137,7 @@ TEST_F(QuietRace, a_chase_has_the_same_two_cars_and_a_smaller_gap) {
     };
     const Case cases[] = {{1800, 1500, {1, 2, 3, 4, 5, 6}, true},  {1799, 1500, {1, 2, 3, 4, 5, 6}, false},
                           {2000, 1501, {1, 2, 3, 4, 5, 6}, false}, {6501, 1500, {1, 2, 3, 4, 5, 6}, false},
-                          {2000, 99, {1, 2, 3, 4, 5, 6}, false},   {2000, 1400, {1, 2, 4, 3, 5, 6}, false}};
+                          {2000, 0, {1, 2, 3, 4, 5, 6}, false},    {2000, 1400, {1, 2, 4, 3, 5, 6}, false}};
     for (const Case& test : cases) {
         quiet.reset();
         looks = {};
