@@ -183,11 +183,20 @@ GapManagement::Line GapManagement::mode_line(const Tick& tick) const {
                         std::move(gaps), Priority::low);
 }
 
+// He is slower than he was, or the car is nearer than at the line: there is nothing good about his pace.
+bool GapManagement::is_caught_by(const Neighbour& car) const {
+    constexpr float nearer_s = 0.3F;
+    if (laps_.empty()) return false;
+    const auto& before = laps_.back().behind;
+    return !is_clean(laps_.back()) || (before && before->id == car.id && car.gap < before->gap - nearer_s);
+}
+
 GapManagement::Line GapManagement::build_line(const Tick& tick) const {
     constexpr float fast = -0.3F, steady = -0.1F, worth_it_s = 0.1F, on_his_bumper_s = 1;
     const NamedValue gap{"gap_behind", tenths(tick.place.behind->gap)};
-    Line stable;  // there is nothing good about a car right behind
-    if (tick.place.behind->gap >= on_his_bumper_s) stable = mode_message("gapmgmt.build_stable", {gap});
+    Line stable;
+    if (tick.place.behind->gap >= on_his_bumper_s && !is_caught_by(*tick.place.behind))
+        stable = mode_message("gapmgmt.build_stable", {gap});
     const auto goal = target(tick);
     if (!goal) return stable;
     const NamedValue lap{"target", lap_phrase(goal->lap_s)}, delta{"delta", tenths(goal->gain_s)};

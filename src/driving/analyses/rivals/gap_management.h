@@ -35,6 +35,7 @@ private:
     [[nodiscard]] float median_lap() const;
     // No spin or traffic has spoilt it, and the road was as wet as on the others.
     [[nodiscard]] bool is_clean(const Lap& lap) const;
+    [[nodiscard]] bool is_caught_by(const Neighbour& car) const;
     [[nodiscard]] std::optional<float> change_per_lap(Side side, const std::optional<Neighbour>& car) const;
     [[nodiscard]] std::optional<Target> target(const Tick& tick) const;
     [[nodiscard]] Line mode_line(const Tick& tick) const;

@@ -330,6 +330,25 @@ TEST_F(RacePlan, a_car_on_his_bumper_is_no_good_gap) {
     EXPECT_FALSE(GapManagement::matters(tick)) << "he is about to hear of the last lap";
 }
 
+TEST_F(RacePlan, who_is_being_caught_has_no_good_pace) {
+    struct Case {
+        double last_lap;
+        float gap_at_line, gap;
+        bool is_praised;
+    };
+    for (const auto& [last_lap, gap_at_line, gap, is_praised] :
+         {Case{100, 1.8F, 1.8F, true}, {106, 1.8F, 1.8F, false}, {100, 2.4F, 1.8F, false}}) {
+        GapManagement management;
+        for (const double lap : {100.0, 100.0, last_lap}) {
+            tick.place.behind = Neighbour{6, gap_at_line};
+            end_lap(management, lap);
+        }
+        tick.laps_to_go = 0.9F;  // no lap time to aim for any more
+        tick.place.behind->gap = gap;
+        EXPECT_EQ(drive(management, 10).size(), is_praised) << last_lap << " " << gap;
+    }
+}
+
 TEST_F(RacePlan, whoever_is_faster_gets_there) {
     struct Case {
         float behind, behind_lap, ahead, ahead_lap;
