@@ -337,9 +337,10 @@ struct Findings {
                                   seconds(pass));
             });
         }
-        const auto difference =
+        const auto behind =
             earlier.empty() ? std::nullopt : difference_behind(line.cause(), earlier.back(), fastest);
-        const bool is_true = difference && difference->size >= difference->threshold / 2;
+        const Difference difference = behind.value_or(Difference());
+        const bool is_true = behind && difference.size >= difference.threshold / 2;
         if (explain && !is_true) {
             fmt::print("lap {} {:.0f} m \"{}\" {}\n", line.driven_lap, line.distance, line.text,
                        line.evidence);
@@ -350,8 +351,8 @@ struct Findings {
                     fmt::print("    {}\n", told);
         }
         ++(is_true ? right : wrong)[line.cause() + (is_from_last_time ? " (from the last session)" : "")];
-        if (const auto figure = spoken_figure(line); difference && figure && is_true && !is_worse)
-            errors.push_back(std::fabs(*figure - difference->size));
+        if (const auto figure = spoken_figure(line); figure && is_true && !is_worse)
+            errors.push_back(std::fabs(*figure - difference.size));
     }
     static bool is_ahead(const Line& line, const BrakingCorner& corner) {
         return line.distance < corner.first_apex_m;
