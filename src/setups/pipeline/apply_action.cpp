@@ -27,15 +27,10 @@ std::pair<std::size_t, std::size_t> wheels_of(SetupParameter parameter) {
 }
 
 std::vector<std::string> ac_sections_of(SetupParameter parameter) {
-    switch (parameter) {
-        case FuelLoad: return {"FUEL"};
-        case FrontArb: return {"ARB_FRONT"};
-        case RearArb: return {"ARB_REAR"};
-        case RearWing: return {"WING_2"};
-        case Splitter: return {"WING_1"};
-        case DiffPreload: return {"DIFF_POWER"};
-        default: break;
-    }
+    if (parameter == FuelLoad) return {"FUEL"};
+    if (const auto whole_car = std::ranges::find(ac_sections, lever(parameter).range, &AcSection::slot);
+        whole_car != ac_sections.end())
+        return {std::string(whole_car->name)};
     if (!is_pressure_lever(parameter))
         return {ac_wheel_section("CAMBER", slots_of(parameter).wheel_of(Slot::camber))};
     const auto [first, count] = wheels_of(parameter);
