@@ -337,6 +337,18 @@ TEST_F(SetupEngineer, keeps_the_best_file_when_the_next_is_slower) {
     EXPECT_EQ(times_heard("The newest setup is slower"), 1);
 }
 
+TEST_F(SetupEngineer, says_that_a_change_which_cost_time_is_undone) {
+    std::vector<std::ptrdiff_t> told;
+    for (const double seconds : {100, 101, 100, 100}) {
+        join();
+        told.push_back(times_heard("Load the Corvex setup in the pits. The last changes cost you time"));
+        load_setup();
+        laps(6, seconds);
+        if (told.size() == 1) row_of_an_earlier_session(increase(RearWing));
+    }
+    EXPECT_THAT(told, ElementsAre(0, 0, 1, 1)) << testing::PrintToString(heard);
+}
+
 TEST_F(SetupEngineer, a_session_without_a_lap_has_changed_nothing) {
     const std::array applied{row_of_an_earlier_session(increase(BrakeDuctRear), "brake_ducts_too_restricted"),
                              row_of_an_earlier_session(increase(RearWing), "aero_imbalance_rear")};

@@ -86,6 +86,7 @@ private:
         Draft draft = fresh_draft(variant, order_.race, "primary");
         draft.changes_that_lost_time = records_.changes_behind_a_regression(variant);
         Exported exported = TRY(apply_findings_and_write(draft));
+        exported.has_gone_back = !draft.changes_that_lost_time.empty();
         const bool has_companion = variant.session != SessionKind::practice;
         remove_old(variant, *exported.path, has_companion ? std::optional(variant.wet) : std::nullopt);
         if (has_companion)

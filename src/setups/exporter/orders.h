@@ -67,6 +67,7 @@ struct Exported {
     std::optional<std::filesystem::path> path;
     std::vector<AppliedChange> changes;
     PressureOutcome pressures = PressureOutcome::plain;
+    bool has_gone_back = false;  // without changes that had cost lap time
 };
 
 // Errors with a code: `no_baseline` (formats/setup_file.h), and these.

@@ -74,8 +74,9 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
                                          ? "session.setup_ready_pressures_capped"
                                          : "session.setup_ready_pressures_estimated";
         const Priority priority = pressures == PressureOutcome::plain ? Priority::critical : Priority::high;
-        session.lines.hold(
-            {.line = engineers_line(std::string(key), priority, Trigger::setup_ready), .is_for_box = true});
+        auto line = engineers_line(std::string(key), priority, Trigger::setup_ready);
+        if (exported.has_gone_back) line.suffix = state.parts.texts.translate("setup.gone_back");
+        session.lines.hold({.line = std::move(line), .is_for_box = true});
     }
     session.announced.news_of(exported.changes, order.variant);  // they are in the file
     std::vector<AppliedChange> in_car;
