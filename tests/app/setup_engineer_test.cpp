@@ -93,6 +93,16 @@ TEST_F(SetupEngineer, who_starts_the_game_again_gets_his_setup_again) {
     EXPECT_EQ(times_heard("Load the Corvex setup"), 2);
 }
 
+TEST_F(SetupEngineer, who_drives_out_at_once_hears_of_his_file_on_the_out_lap) {
+    enter(session_type::practice);
+    run(3s);
+    leave_pits();
+    run(20s);
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 1);
+    come_in();
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 1) << "once is enough";
+}
+
 TEST_F(SetupEngineer, follows_the_rain_but_not_in_a_race) {
     join();
     frame.session.rain_intensity = 3;

@@ -139,7 +139,7 @@ TEST_P(Evening, begins_with_a_hello_also_where_a_setup_waits_in_the_garage) {
     go_on(40);
     std::vector<std::string> said;
     for (const Heard& line : heard) said.push_back(line.category);
-    EXPECT_THAT(said, testing::ElementsAre("tev_intro", "session_intro", "setup_export_notification"));
+    EXPECT_THAT(said, testing::ElementsAre("tev_intro", "setup_export_notification", "session_intro"));
 }
 
 TEST_P(Evening, may_end_a_lap_behind_the_leader) {

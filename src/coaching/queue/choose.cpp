@@ -27,12 +27,13 @@ bool is_worn_out(const QueueCore& queue, const CoachingMessage& line, double now
 }
 
 // The engineer says hello before he speaks of anything that can wait, and of setups after he has said what
-// help there will be.
+// help there will be, unless the driver is about to leave without one.
 bool waits_for_greeting(const QueueCore& queue, const CoachingMessage& line) {
     const bool is_setup = is_setup_notification(line) || has(line, Trait::setup_update);
     if (has(line, Trait::greeting) || (line.priority == Priority::critical && !is_setup)) return false;
+    const bool waits_for_help = is_setup && !has(line, Trait::before_leaving);
     const auto goes_first = [&](const CoachingMessage& other) {
-        return has(other, Trait::greeting) || (is_setup && has(other, Trait::before_setups));
+        return has(other, Trait::greeting) || (waits_for_help && has(other, Trait::before_setups));
     };
     return queue.greeting_is_due || std::ranges::any_of(queue.waiting, goes_first)
            || std::ranges::any_of(queue.corner_held, goes_first);

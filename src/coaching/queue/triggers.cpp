@@ -45,7 +45,7 @@ constexpr std::array rows{
     TriggerRow{save_fuel, saves_fuel},
     TriggerRow{hot_oil, saves_energy},
     TriggerRow{setup_auto_apply, unlimited | setup_update},
-    TriggerRow{setup_ready, setup_update},
+    TriggerRow{setup_ready, setup_update | before_leaving},
     TriggerRow{pressure_correction, unlimited},
 };
 constexpr TriggerRow ordinary;

@@ -21,9 +21,10 @@ struct LiveCar {
     telemetry::Tyre tyres{};
     AidLevels levels;
     float brake_bias = 0;
-    bool in_pits = false;     // or in the pit lane
-    bool is_parked = false;   // in its box
-    bool is_driving = false;  // out on the track
+    bool in_pits = false;        // or in the pit lane
+    bool is_parked = false;      // in its box
+    bool is_driving = false;     // out on the track
+    bool has_just_left = false;  // the pits, and is on the track
 
     // Whether they are what the driver chooses for this weather.
     [[nodiscard]] bool shows_preference(bool wet) const {

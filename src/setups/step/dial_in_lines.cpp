@@ -65,7 +65,7 @@ void HeldLines::hold(HeldLine line) {
 void HeldLines::withdraw_needless(const LiveCar& car, coaching::MessageQueue& queue) {
     std::erase_if(taken_, [&](Taken& taken) {
         const std::uint64_t fingerprint = taken.held.line.fingerprint;
-        if (taken.held.is_for_box && !car.is_parked && queue.withdraw_setup_line(fingerprint)) {
+        if (taken.held.is_for_box && !taken.held.is_timely(car) && queue.withdraw_setup_line(fingerprint)) {
             lines_.push_back(taken.held);  // until he is there again
             return true;
         }
@@ -91,10 +91,8 @@ void HeldLines::hold_rest_of(HeldLine& held) {
 
 std::optional<HeldLine> HeldLines::step(const LiveCar& car, Instant now,
                                         const std::function<bool(const coaching::CoachingMessage&)>& offer) {
-    const auto next = std::ranges::find_if(lines_, [&](const HeldLine& held) {
-        return !(held.not_before > now) && (held.targets.empty() || car.is_driving)
-               && (!held.is_for_box || car.is_parked);
-    });
+    const auto next = std::ranges::find_if(
+        lines_, [&](const HeldLine& held) { return !(held.not_before > now) && held.is_timely(car); });
     if (next == lines_.end()) return std::nullopt;
     const bool is_needless = is_dialled_in(*next, car);
     if (is_needless)

@@ -22,6 +22,13 @@ struct HeldLine {
     bool is_owed = false;  // is offered until it is taken, too
     // Waits until the car stands in its box: elsewhere the driver can do nothing about it.
     bool is_for_box = false;
+    // ... but who left before he could hear it would drive a whole run without knowing.
+    bool is_for_out_lap = false;
+
+    [[nodiscard]] bool is_timely(const LiveCar& car) const {
+        if (is_for_box) return car.is_parked || (is_for_out_lap && car.has_just_left);
+        return targets.empty() || car.is_driving;
+    }
 };
 
 class HeldLines {

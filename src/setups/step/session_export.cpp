@@ -76,7 +76,9 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
         const Priority priority = pressures == PressureOutcome::plain ? Priority::critical : Priority::high;
         auto line = engineers_line(std::string(key), priority, Trigger::setup_ready);
         if (exported.has_gone_back) line.suffix = state.parts.texts.translate("setup.gone_back");
-        session.lines.hold({.line = std::move(line), .is_for_box = true});
+        session.lines.hold({.line = std::move(line),
+                            .is_for_box = true,
+                            .is_for_out_lap = order.variant.session != SessionKind::race});
     }
     session.announced.news_of(exported.changes, order.variant);  // they are in the file
     std::vector<AppliedChange> in_car;
