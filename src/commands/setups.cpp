@@ -1,8 +1,8 @@
 #include "commands/all.h"
 #include "commands/reading.h"
-#include "database/setups/plans.h"
 #include "settings/settings_store.h"
 #include "setups/history/evolution.h"
+#include "setups/planned_changes.h"
 #include "setups/step/garage_setup.h"
 #include "setups/value_display.h"
 
@@ -32,7 +32,7 @@ void add_setups(Commands& commands) {
                      constexpr std::size_t most_changes = 12;
                      const bool writes_files = settings.get()->setup_engineer.auto_apply_enabled;
                      auto plans = store.read.with([&](database::Database& db) {
-                         return get_setup_plans(db, texts, most_changes, writes_files);
+                         return setups::get_planned_changes(db, texts, most_changes, writes_files);
                      });
                      if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
                      return plans;

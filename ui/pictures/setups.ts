@@ -5,18 +5,22 @@ import type { Change, Plan } from "../src/pages/car/setup/words";
 const of = { car_name: "Porsche 992 GT3 R", track_name: "Spa-Francorchamps", game: "acc" };
 
 const planned = (parameter: string, direction: string, amount: number, description: string, recommendation: string, held_back: string | null) =>
-  ({ area: "Front", parameter, direction, amount, description, recommendation, confidence: 75, category: "suspension", held_back });
+  ({ area: "Front", parameter, direction, amount, description, recommendation, confidence: 75, category: "suspension", held_back, before: null, after: null, unit: "", decimals: 0 });
 const plan: Plan = {
   ...of,
   mode: "export",
   awaiting_export: 2,
+  awaiting: [
+    { ...planned("front_arb", "decrease", 1, "The front pushes wide in slow corners, 9 times a lap.", "Soften the front anti-roll bar by one click.", null), before: 4, after: 3, unit: "clicks" },
+    planned("tc_level", "decrease", 1, "Traction control hardly ever kicks in at level 5, once a lap.", "Try one level less.", null),
+  ],
   last_driven_at: 1773516900,
   changes: [
     planned("rear_wing", "decrease", 1, "The car stops gaining speed 180 m before the end of the straights.", "Take one click off the rear wing.", "balance_step_capped"),
     planned("tire_pressure_f_l", "increase", 0.3, "The front left runs at 26.7 psi, below its target of 27.0.", "Add 0.3 psi cold.", "compound_mismatch"),
   ],
 };
-export const advisory: Plan = { ...plan, mode: "advisory", awaiting_export: 0, changes: plan.changes.map((each) => ({ ...each, held_back: null })) };
+export const advisory: Plan = { ...plan, mode: "advisory", awaiting_export: 0, awaiting: [], changes: plan.changes.map((each) => ({ ...each, held_back: null })) };
 
 const changed = (issue_id: number, issue_title: string, applied_parameter: string, applied_before: number, applied_after: number, more = {}) => ({
   ...of, issue_id, issue_title, applied_parameter, applied_before, applied_after,

@@ -38,11 +38,16 @@ constexpr auto description(Of<PendingIssue>) {
                   field<&R::was_evaluated>(), field<&R::skip_reason>(), field<&R::was_driven_since>());
 }
 
+SetupPlanChange change_of(const PendingIssue& issue, const StoredAction& action) {
+    return {issue.area,           action.parameter, action.direction, action.amount,    issue.description,
+            issue.recommendation, issue.confidence, issue.category,   issue.skip_reason};
+}
+
 // Of one car on one track.
 struct Draft {
     bool gets_a_file;
     std::vector<std::pair<PendingIssue, StoredAction>> findings = {};
-    std::set<std::string> awaiting = {};
+    std::vector<SetupPlanChange> awaiting = {};
     std::set<std::pair<std::string, std::string>> kinds = {};
 
     // The newest first: each lap words a finding anew, and only its latest figures hold.
@@ -50,7 +55,8 @@ struct Draft {
         auto action = from_json<StoredAction>(issue.action_json);
         if (!action) return;
         if (gets_a_file && !issue.was_evaluated) {
-            awaiting.insert(action->parameter);
+            if (!std::ranges::count(awaiting, action->parameter, &SetupPlanChange::parameter))
+                awaiting.push_back(change_of(issue, *action));
         } else if (kinds.emplace(issue.type, issue.area).second && (gets_a_file || !issue.was_driven_since)) {
             if (!gets_a_file) issue.skip_reason.reset();
             findings.emplace_back(std::move(issue), std::move(*action));
@@ -65,9 +71,7 @@ struct Draft {
         for (const auto& [issue, action] : findings) {
             const auto planned = std::ranges::find(changes, action.parameter, &SetupPlanChange::parameter);
             if (planned == changes.end() && changes.size() < most)
-                changes.push_back({issue.area, action.parameter, action.direction, action.amount,
-                                   issue.description, issue.recommendation, issue.confidence, issue.category,
-                                   issue.skip_reason});
+                changes.push_back(change_of(issue, action));
             else if (planned != changes.end() && planned->direction == action.direction
                      && planned->description.find(issue.description) == std::string::npos)
                 planned->description += " " + issue.description;
@@ -118,19 +122,23 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
     std::vector<SetupPlan> plans;
     for (auto& [of, draft] : drafts) {
         const auto& [car, track, game] = of;
-        for (auto& [issue, action] : draft.findings) {
-            issue.description = advice_in_todays_language(texts, issue.description);
-            issue.recommendation = advice_in_todays_language(texts, issue.recommendation);
-        }
+        const auto translate = [&](auto& advice) {
+            advice.description = advice_in_todays_language(texts, advice.description);
+            advice.recommendation = advice_in_todays_language(texts, advice.recommendation);
+        };
+        for (auto& [issue, action] : draft.findings) translate(issue);
         auto changes = draft.changes(most_changes);
-        for (const SetupPlanChange& change : changes) draft.awaiting.erase(change.parameter);
+        std::erase_if(draft.awaiting, [&](const SetupPlanChange& change) {
+            return std::ranges::count(changes, change.parameter, &SetupPlanChange::parameter) > 0;
+        });
+        std::ranges::for_each(draft.awaiting, translate);
         if (changes.empty() && draft.awaiting.empty()) continue;
         const auto driven_at = TRY(db.first_row<std::int64_t>(R"sql(
             SELECT COALESCE(MAX(started_at), 0) FROM sessions
             WHERE car_name = ?1 AND track_name = ?2 AND COALESCE(game, '') = ?3)sql",
                                                               car, track, game));
         plans.push_back({car, track, game, draft.gets_a_file ? "export" : "advisory", std::move(changes),
-                         draft.awaiting.size(), driven_at.value_or(0)});
+                         draft.awaiting.size(), driven_at.value_or(0), std::move(draft.awaiting)});
     }
     std::ranges::stable_sort(plans, std::greater(), [](const SetupPlan& plan) {
         return std::pair(plan.changes.size(), plan.awaiting_export);

@@ -163,16 +163,18 @@ Result<> add_slides(Database& db, std::int64_t session_id, std::int64_t created_
                   std::to_string(session_id), created_at, slides);
 }
 
-Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
-                                                             const TrackName& track) {
+namespace {
+
+constexpr std::string_view read_columns = R"sql(,
+    slide_laps, understeers, slow_understeers, fast_understeers, oversteers, slow_oversteers, fast_oversteers,
+    IFNULL(zero_quads_recorded, 0), avg_lap_time, median_lap_time, lap_spread, total_laps
+    FROM setup_snapshots WHERE)sql";
+
+template <class... Names>
+Result<std::vector<SetupSnapshotRecord>> read(Database& db, const Sql& statement, const Names&... names) {
     using Time = std::optional<double>;
-    auto rows = TRY((db.rows<PlainValues, QuadTexts, Slides, bool, Time, Time, Time, std::int32_t>(
-        {"SELECT", plain_columns, ",", quad_columns,
-         ", slide_laps, understeers, slow_understeers, fast_understeers, oversteers, slow_oversteers, "
-         "fast_oversteers, "
-         "IFNULL(zero_quads_recorded, 0), avg_lap_time, median_lap_time, lap_spread, total_laps",
-         "FROM setup_snapshots WHERE car = ?1 AND track = ?2 ORDER BY created_at DESC, id DESC"},
-        car.text, track.folded())));
+    auto rows = TRY(
+        (db.rows<PlainValues, QuadTexts, Slides, bool, Time, Time, Time, std::int32_t>(statement, names...)));
     std::vector<SetupSnapshotRecord> snapshots;
     for (auto& [plain, texts, slides, zeros_are_values, average, middle, spread, laps] : rows) {
         S& snapshot = snapshots.emplace_back(std::move(plain));
@@ -186,6 +188,27 @@ Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const
         snapshot.total_laps = laps;
     }
     return snapshots;
+}
+
+}
+
+Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
+                                                             const TrackName& track) {
+    return read(db,
+                {"SELECT", plain_columns, ",", quad_columns, read_columns,
+                 "car = ?1 AND track = ?2 ORDER BY created_at DESC, id DESC"},
+                car.text, track.folded());
+}
+
+Result<std::optional<SetupSnapshotRecord>> newest_setup_snapshot(Database& db, std::string_view car,
+                                                                 std::string_view track,
+                                                                 std::string_view game) {
+    auto snapshots = TRY(read(db, {"SELECT", plain_columns, ",", quad_columns, read_columns, R"sql(
+        session_id IN (SELECT CAST(session_id AS TEXT) FROM sessions
+                       WHERE car_name = ?1 AND track_name = ?2 AND COALESCE(game, '') = ?3)
+        ORDER BY created_at DESC, id DESC LIMIT 1)sql"},
+                              car, track, game));
+    return snapshots.empty() ? std::nullopt : std::optional(std::move(snapshots[0]));
 }
 
 Result<std::int64_t> finalize_snapshot_pace(Database& db, const CarName& car, const TrackName& track,

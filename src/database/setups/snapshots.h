@@ -56,6 +56,10 @@ Result<> add_slides(Database& db, std::int64_t session_id, std::int64_t created_
 // The newest first.
 Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
                                                              const TrackName& track);
+// That of the newest file, with the names and the game of its session.
+Result<std::optional<SetupSnapshotRecord>> newest_setup_snapshot(Database& db, std::string_view car,
+                                                                 std::string_view track,
+                                                                 std::string_view game);
 
 struct SnapshotPace {
     std::optional<double> avg_lap_time;

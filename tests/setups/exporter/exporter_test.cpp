@@ -9,6 +9,7 @@
 #include "setups/exporter/workbench.h"
 #include "setups/formats/setup_file.h"
 #include "setups/formats/template.h"
+#include "setups/planned_changes.h"
 #include "setups/samples.h"
 #include "setups/value_display.h"
 #include "setups/workshop.h"
@@ -450,6 +451,29 @@ TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
     EXPECT_EQ(file.advanced_setup.mechanical_balance.brake_bias, 68);
     EXPECT_EQ(row_says(bias, "printf('%.1f %.1f %d', applied_before, applied_after, applied_filed)"),
               "57.0 56.6 1");
+}
+
+TEST_F(Orders, the_driver_sees_beforehand_what_the_next_file_changes) {
+    ASSERT_TRUE(run(session_change));
+    const auto awaited = [&] {
+        return get_planned_changes(db, Texts(1), 12, true).value().at(0).awaiting.at(0);
+    };
+    for (const SetupAction& action : {decrease(FrontArb), increase(FrontRideHeight), increase(RearWing, 99),
+                                      increase(BrakeDuctFront), decrease(RearBumpDamper)}) {
+        file_row(action, "dampers_too_stiff", "telemetry");
+        const auto seen = awaited();
+        ASSERT_TRUE(seen.before) << seen.parameter;
+        ASSERT_TRUE(run(mid_session).value().path) << seen.parameter;
+        const auto made = get_applied_setup_changes(db, Texts(1), 1).value().at(0);
+        const auto shown = [&](std::optional<float> value) {
+            return *value * made.display_scale + made.display_offset;
+        };
+        EXPECT_EQ(std::tuple(*seen.before, *seen.after, seen.unit),
+                  std::tuple(shown(made.applied_before), shown(made.applied_after), made.display_unit))
+            << seen.parameter;
+    }
+    file_row(increase(TirePressureFL, 0.5F));
+    EXPECT_FALSE(awaited().before) << "its step is all that is known";
 }
 
 TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {

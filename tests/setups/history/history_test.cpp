@@ -190,6 +190,7 @@ TEST_F(Plans, show_each_lever_once_and_count_what_no_export_has_weighed) {
               std::tuple("advisory", 2, 0));
     EXPECT_EQ(std::tuple(all[1].mode, all[1].changes.size(), all[1].awaiting_export, all[1].last_driven_at),
               std::tuple("export", 1, 1, driven_at));
+    EXPECT_EQ(all[1].awaiting.at(0).parameter, "front_arb");
     const auto& wing = all[1].changes.at(0);
     EXPECT_EQ(std::tuple(wing.direction, wing.amount, wing.description, wing.held_back),
               std::tuple("increase", 2, "Loose. Hot.", "held"));

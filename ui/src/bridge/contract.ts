@@ -1718,6 +1718,7 @@ export interface SetupPlan {
   changes: SetupPlanChange[];
   awaiting_export: number;
   last_driven_at: number;
+  awaiting: SetupPlanChange[];
 }
 export interface SetupPlanChange {
   area: string;
@@ -1729,6 +1730,10 @@ export interface SetupPlanChange {
   confidence: number;
   category: string;
   held_back: string | null;
+  before: number | null;
+  after: number | null;
+  unit: string;
+  decimals: number;
 }
 export interface SetupRecommendationData {
   category: string;

@@ -19,8 +19,10 @@ test("no key is shown for what has no words", () => {
 });
 
 test("values stand as the garage shows them", () => {
-  const planned = (parameter: string, direction: string, amount: number) => step({ parameter, direction, amount } as Plan["changes"][number]);
+  const planned = (parameter: string, direction: string, amount: number, before: number | null = null) =>
+    step({ parameter, direction, amount, before, after: before && before - amount, unit: "clicks", decimals: 0 } as Plan["changes"][number]);
   expect([planned("front_arb", "decrease", 1), planned("rear_wing", "increase", 2), planned("brake_bias", "decrease", 1)]).toEqual(["−1 click", "+2 clicks", "−1.0%"]);
+  expect(planned("front_arb", "decrease", 1, 4)).toBe("4 → 3 clicks");
   const change = { applied_before: 10, applied_after: 11, display_scale: 1, display_offset: 53, display_unit: "mm", display_decimals: 0 } as Change;
   expect(beforeAndAfter(change)).toBe("63 → 64 mm");
   expect(beforeAndAfter({ ...change, applied_after: 10.5, display_offset: 0, display_unit: "" })).toBe("10.0 → 10.5");

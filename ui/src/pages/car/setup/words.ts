@@ -30,8 +30,16 @@ export function leverName(lever: string): string | undefined {
   return setting && text(`lever.${setting}`) + (place ? `, ${text(`lever.at.${place}`)}` : "");
 }
 
-// "+1 click", "−0.5 psi"
-export function step({ parameter, direction, amount }: Plan["changes"][number]): string {
+// "3 → 4 clicks"
+function fromTo(values: number[], unit: string, wanted: number): string {
+  const isWhole = unit === "blanking" || values.every(Number.isInteger); // an axle's mean may lie between two clicks
+  const figures = values.map((value) => number(value, wanted || Number(!isWhole))).join(" → ");
+  return withUnit(figures, texts.find(`unit.${unit}`) ?? "").trim();
+}
+
+// The same, or "+1 click", "−0.5 psi" where nobody knows from what
+export function step({ parameter, direction, amount, before, after, unit: shown, decimals }: Plan["changes"][number]): string {
+  if (before !== null && after !== null) return fromTo([before, after], shown, decimals);
   if (direction === "no_change") return text("setup.keep");
   const size = Math.abs(amount);
   const unit = /pressure/.test(parameter) ? "psi" : /bias/.test(parameter) ? "pct" : /fuel/.test(parameter) ? "l" : "clicks";
@@ -39,13 +47,9 @@ export function step({ parameter, direction, amount }: Plan["changes"][number]):
   return `${direction === "decrease" ? "−" : "+"}${withUnit(figure, texts.say(`unit.${unit}`, { size }))}`;
 }
 
-// "3 → 4 clicks", as the garage shows them
 export function beforeAndAfter(change: Change): string {
   const values = [change.applied_before, change.applied_after].map((value) => (value ?? NaN) * change.display_scale + change.display_offset);
-  const isWhole = change.display_unit === "blanking" || values.every(Number.isInteger); // an axle's mean may lie between two clicks
-  const decimals = change.display_decimals || Number(!isWhole);
-  const figures = values.map((value) => number(value, decimals)).join(" → ");
-  return withUnit(figures, texts.find(`unit.${change.display_unit}`) ?? "").trim();
+  return fromTo(values, change.display_unit, change.display_decimals);
 }
 
 // "race_wet" -> "Race, wet"

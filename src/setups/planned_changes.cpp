@@ -1,0 +1,68 @@
+#include "setups/planned_changes.h"
+
+#include "base/record/json.h"
+#include "setups/cars/known_car.h"
+#include "setups/pipeline/applied_change.h"
+#include "setups/pipeline/chassis.h"
+#include "setups/setup_action.h"
+#include "setups/value_display.h"
+
+namespace setups {
+namespace {
+
+using database::SetupPlanChange;
+
+// None: it cannot move, or only the export can tell.
+std::optional<AppliedChange> expected_change(const SetupSnapshot& setup, const SetupAction& action,
+                                             const KnownCar& car) {
+    using enum SetupParameter;
+    const SetupParameter parameter = action.parameter;
+    // The garage of Le Mans Ultimate shows its ducts by their range, which is known only while it runs.
+    if (!is_garage_lever(parameter) || parameter == DiffPreload || parameter >= CamberFL
+        || (is_duct_lever(parameter) && car.garage().tells_clicks))
+        return std::nullopt;
+    const std::int32_t step = rounded(
+        max_step_for_parameter(parameter, action.amount * static_cast<float>(sign_of(action.direction))));
+    const SlotRun slots = slots_of(parameter);
+    AppliedChange change{parameter};
+    for (std::size_t i = 0; i < slots.count; ++i) {
+        const Slot slot = slots.first + i;
+        const auto click = click_at(setup, slot);
+        if (!click) return std::nullopt;
+        const std::int32_t end = car.allowed(slot, saturating_sum(*click, step), *click);
+        change.before += static_cast<float>(*click) / static_cast<float>(slots.count);
+        change.after += static_cast<float>(end) / static_cast<float>(slots.count);
+    }
+    return change.after == change.before ? std::nullopt : std::optional(change);
+}
+
+void add_values(SetupPlanChange& change, const SetupSnapshot& newest, const KnownCar& car) {
+    const auto action = setup_action_from_json(to_json(change));
+    const auto expected = action ? expected_change(newest, *action, car) : std::nullopt;
+    if (!expected) return;
+    const ValueDisplay display = setup_value_display(car.game, car.name, expected->label());
+    change.before = expected->before * display.scale + display.offset;
+    change.after = expected->after * display.scale + display.offset;
+    change.unit = display.unit;
+    change.decimals = display.decimals;
+}
+
+}
+
+Result<std::vector<database::SetupPlan>> get_planned_changes(database::Database& db, const Texts& texts,
+                                                             std::size_t most_changes, bool writes_files) {
+    auto plans = TRY(database::get_setup_plans(db, texts, most_changes, writes_files));
+    for (database::SetupPlan& plan : plans) {
+        const auto game = names::game_id_from_str(plan.game);
+        if (!game || plan.mode != "export") continue;
+        const auto newest =
+            TRY(database::newest_setup_snapshot(db, plan.car_name, plan.track_name, plan.game));
+        if (!newest) continue;
+        const KnownCar car = known_car(*game, newest->car);
+        for (auto* changes : {&plan.changes, &plan.awaiting})
+            for (SetupPlanChange& change : *changes) add_values(change, *newest, car);
+    }
+    return plans;
+}
+
+}
