@@ -9,6 +9,7 @@
 #include "database/driving/sessions_and_laps.h"
 #include "driving/step_in_store.h"
 #include "platform/replace_file.h"
+#include "setups/issues/findings.h"
 #include "simulator/frames.h"
 #include "simulator/speech_model.h"
 #include "telemetry/game_connection.h"
@@ -61,8 +62,9 @@ void facts_of_60_laps_and_60_cars(benchmark::State& state) {
         if (!complete_lap(*db, id, {138 + 0.003 * number})) std::abort();
     }
     const Snapshot<telemetry::LastFrame> last_frame({std::make_shared<telemetry::TelemetryData>(lap.back())});
-    const FactSources sources{race.reader, race.rows,  race.coaching_state,
-                              last_frame,  race.texts, race.clock};
+    const Snapshot<std::optional<setups::Findings>> findings;
+    const FactSources sources{race.reader, race.rows,           race.coaching_state, last_frame,
+                              findings,    [] { return true; }, race.texts,          race.clock};
     for (auto _ : state) gather_facts(sources, {VoiceCommand::Kind::corner, 5}).value().value();
 }
 BENCHMARK(facts_of_60_laps_and_60_cars)->Unit(benchmark::kMillisecond);

@@ -16,6 +16,7 @@
 #include "database/driving/session_history.h"
 #include "database/reports/delta_trace.h"
 #include "loop/cockpit.h"
+#include "setups/issues/findings.h"
 #include "simulator/arguments.h"
 #include "simulator/circuit.h"
 #include "simulator/truth.h"
@@ -401,9 +402,10 @@ private:
         return moment;
     }
     void ask(std::string_view words, const VoiceCommand& question) {
-        const ai_coach::FactSources sources{cockpit_.reader,         cockpit_.rows,
-                                            cockpit_.coaching_state, cockpit_.connection.last_frame,
-                                            cockpit_.texts,          cockpit_.clock};
+        const Snapshot<std::optional<setups::Findings>> findings;
+        const ai_coach::FactSources sources{
+            cockpit_.reader, cockpit_.rows,       cockpit_.coaching_state, cockpit_.connection.last_frame,
+            findings,        [] { return true; }, cockpit_.texts,          cockpit_.clock};
         const auto facts = gather_facts(sources, question).value();
         fmt::print("asked:  \"{}\"\n        \"{}\"\n", words,
                    answer_from_facts(question, facts, cockpit_.texts).value_or(""));

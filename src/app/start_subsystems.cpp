@@ -41,8 +41,8 @@ Result<> start_subsystems(AppState& state) {
         state.start<Driving>(state, storage, coaching, tracks, game, setups, voice.voice, hardware);
     auto& overlays = state.start<Overlays>(state, settings, coaching, game, driving, setups);
     auto& input = state.start<Input>(state, settings, driving.coaching_state, overlays);
-    state.start<AiCoach>(state,
-                         AiCoach::Needs{settings, storage, coaching, voice, language, game, driving, input});
+    state.start<AiCoach>(
+        state, AiCoach::Needs{settings, storage, coaching, voice, language, game, setups, driving, input});
     auto& lan = state.start<LanServers>(state, settings, account, *game.wine.blocks());
     auto& commentary =
         state.start<Commentary>(state, settings, TRY(read_commentary_assets()), tracks, voice, overlays);

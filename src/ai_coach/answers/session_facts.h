@@ -4,6 +4,8 @@
 #include "base/clock.h"
 #include "base/guarded.h"
 
+#include <functional>
+
 class Texts;
 namespace database {
 class Database;
@@ -11,6 +13,9 @@ class Database;
 namespace driving {
 struct CoachingState;
 struct LiveRows;
+}
+namespace setups {
+struct Findings;
 }
 namespace telemetry {
 struct LastFrame;
@@ -24,6 +29,8 @@ struct FactSources {
     const driving::LiveRows& rows;
     const driving::CoachingState& coaching;
     const Snapshot<telemetry::LastFrame>& last_frame;
+    const Snapshot<std::optional<setups::Findings>>& findings;
+    std::function<bool()> writes_setup_files;  // the driver has not switched them off
     const Texts& texts;
     const Clock& clock;
 };

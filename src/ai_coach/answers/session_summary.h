@@ -50,6 +50,16 @@ struct SessionSummary {
         std::int32_t position = 0;
         std::optional<float> ahead, behind;  // to the cars around him
     };
+    // What the setup engineer knows, in the driver's language
+    struct Setup {
+        enum class Balance : std::uint8_t { neither, understeer, oversteer };
+        struct Finding {
+            std::string text;
+            Balance balance = Balance::neither;
+        };
+        std::vector<Finding> findings;  // of this session, the worst first
+        std::string next_file;          // what it will change: "front anti-roll bar minus 1"
+    };
     // To the end of the session
     struct ToGo {
         std::optional<std::int32_t> laps, minutes;
@@ -69,6 +79,7 @@ struct SessionSummary {
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
     std::optional<Place> place;  // in a race
+    Setup setup;
     ToGo to_go;
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;
     std::vector<std::string> recent_coaching;

@@ -151,6 +151,19 @@ std::optional<std::string> place_answer(const Summary& session, const Texts& tex
     return texts.translate("radio.position_now", {pos, {"class", ""}});
 }
 
+std::string setup_answer(const Summary::Setup& setup, Summary::Setup::Balance asked, const Texts& texts) {
+    const bool is_general = asked == Summary::Setup::Balance::neither;
+    const auto finding = std::ranges::find_if(
+        setup.findings, [&](const auto& each) { return is_general || each.balance == asked; });
+    const bool is_found = finding != setup.findings.end();
+    if (!is_found && !is_general) return texts.translate("voice.no_slides_yet");
+    if (!is_found && setup.next_file.empty()) return texts.translate("voice.no_setup_finding");
+    return sentences({is_found ? finding->text : "",
+                      setup.next_file.empty()
+                          ? ""
+                          : texts.translate("voice.next_setup_file", {{"changes", setup.next_file}})});
+}
+
 std::optional<std::string> to_go_answer(const Summary::ToGo& to_go, const Texts& texts) {
     const auto part = [&](const char* key, const char* name, std::optional<std::int32_t> count) {
         return count ? texts.translate(key, {{name, *count}}) : std::string();
@@ -167,12 +180,16 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
     const auto topic = topic_of(question.question_text(), texts.language());
     if (!session || !topic) return std::nullopt;
     using enum Topic;
+    using Balance = Summary::Setup::Balance;
     switch (*topic) {
         case something_else: break;
         case pressures:
         case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), topic == pressures, texts);
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
         case place: return place_answer(*session, texts);
+        case setup: return setup_answer(session->setup, Balance::neither, texts);
+        case understeer: return setup_answer(session->setup, Balance::understeer, texts);
+        case oversteer: return setup_answer(session->setup, Balance::oversteer, texts);
         case focus: return focus_answer(*session, texts);
         case lost_time: return why_slow_answer(*session, texts);
         case pace: return status_answer(*session, texts);

@@ -43,6 +43,7 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
                    return padded.find(stem) != padded.npos;
                });
     };
+    const auto is_the_cars = [](Topic topic) { return topic >= setup && topic <= oversteer; };
     std::optional<Topic> found;
     for (const TopicStems& row : topic_stems()) {
         if (!fits(row)) continue;
@@ -50,10 +51,12 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
             found = row.topic;
             continue;
         }
-        // The pressures are the tires', and "in front" says only of which. And how he drives is asked in many
-        // words, of which the first will do. "How many laps left in these tires?" is about them.
-        const bool belongs_to_it = found == row.topic
-                                   || (found == pressures && (row.topic == tires || row.topic == place))
+        // The pressures are the tires', as are those that push wide, and "in front" says only of which. And
+        // how he drives is asked in many words, of which the first will do. "How many laps left in these
+        // tires?" is about them.
+        const bool names_where = row.topic == tires || row.topic == place;
+        const bool belongs_to_it = found == row.topic || (found == pressures && names_where)
+                                   || (is_the_cars(*found) && (names_where || is_the_cars(row.topic)))
                                    || found >= focus || row.topic >= focus;
         if (!belongs_to_it) return std::nullopt;
     }

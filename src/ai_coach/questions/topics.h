@@ -11,14 +11,17 @@ enum class Topic : std::uint8_t {
     tires,
     fuel,
     place,  // or the cars around him
+    setup,
+    understeer,
+    oversteer,
     focus,
     lost_time,
     pace,
     to_go,  // to the end of the session
 };
 constexpr auto description(Of<Topic>) {
-    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "place", "focus", "lost_time",
-                       "pace", "to_go");
+    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "place", "setup",
+                       "understeer", "oversteer", "focus", "lost_time", "pace", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:

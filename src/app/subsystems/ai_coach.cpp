@@ -5,6 +5,7 @@
 #include "app/subsystems/driving.h"
 #include "app/subsystems/input.h"
 #include "app/subsystems/language_model.h"
+#include "app/subsystems/setups.h"
 #include "app/subsystems/voice.h"
 #include "coaching/queue/message_queue.h"
 #include "voice/announce.h"
@@ -35,6 +36,11 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .rows = needs.storage.live_rows,
                           .coaching = needs.driving.coaching_state,
                           .last_frame = needs.game.connection.last_frame,
+                          .findings = needs.setups.findings,
+                          .writes_setup_files =
+                              [&settings = needs.settings] {
+                                  return settings.get()->setup_engineer.auto_apply_enabled;
+                              },
                           .texts = needs.coaching.texts,
                           .clock = state.clock},
               .free_questions = needs.language.free_questions,

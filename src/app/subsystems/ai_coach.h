@@ -15,6 +15,7 @@ struct Driving;
 struct Game;
 struct Input;
 struct LanguageModel;
+struct Setups;
 struct Storage;
 struct Voice;
 
@@ -27,6 +28,7 @@ struct AiCoach {
         Voice& voice;
         LanguageModel& language;
         Game& game;
+        Setups& setups;
         Driving& driving;
         Input& input;
     };

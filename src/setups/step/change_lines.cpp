@@ -58,13 +58,13 @@ std::string phrase(const AppliedChange& change, const Seat& seat, const Texts& t
 }
 
 // Nobody keeps more than three in mind at the wheel; the page Setup has them all.
-NamedValues listed(std::vector<std::string> phrases, const Texts& texts) {
+std::string listed(std::vector<std::string> phrases, const Texts& texts) {
     constexpr std::size_t most = 3;
     if (phrases.size() > most) {
         phrases.resize(most);
         phrases.push_back(texts.translate("setup.change.and_more"));
     }
-    return {{"changes", fmt::format("{}", fmt::join(phrases, ", "))}};
+    return fmt::format("{}", fmt::join(phrases, ", "));
 }
 
 }
@@ -99,6 +99,20 @@ std::string spoken_lever(const Texts& texts, SetupParameter parameter) {
     return place.empty() ? word : texts.translate(fmt::format("setup.lever_at.{}", place), {{"lever", word}});
 }
 
+std::string spoken_steps(std::span<const SetupAction> actions, const Texts& texts) {
+    std::vector<std::string> phrases;
+    bool has_pressures = false;
+    for (const SetupAction& action : actions) {
+        const float step = max_step_for_parameter(
+            action.parameter, action.amount * static_cast<float>(sign_of(action.direction)));
+        if (is_garage_lever(action.parameter))
+            phrases.push_back(phrase({.parameter = action.parameter, .after = step}, {}, texts));
+        has_pressures |= is_pressure_lever(action.parameter);
+    }
+    if (has_pressures) phrases.push_back(texts.translate("setup.change.pressures"));
+    return listed(std::move(phrases), texts);
+}
+
 std::optional<coaching::CoachingMessage> describe_setup_change(std::span<const AppliedChange> changes,
                                                                const Seat& seat, bool is_race,
                                                                const Texts& texts) {
@@ -112,12 +126,13 @@ std::optional<coaching::CoachingMessage> describe_setup_change(std::span<const A
     if (!tells_each_pressure) in_file.push_back(texts.translate("setup.change.pressures"));
     const std::string file_key = is_race ? "setup.updated_for_later" : "setup.updated_file";
     coaching::CoachingMessage line{.key = in_car.empty() ? file_key : "setup.updated_in_car",
-                                   .values = listed(in_car.empty() ? in_file : in_car, texts),
+                                   .values = {{"changes", listed(in_car.empty() ? in_file : in_car, texts)}},
                                    .priority = coaching::Priority::high,
                                    .expiry_s = 8,
                                    .trigger = coaching::Trigger::setup_auto_apply,
                                    .category = "setup_auto_apply_notification"};
-    if (!in_car.empty() && !in_file.empty()) line.suffix = texts.translate(file_key, listed(in_file, texts));
+    if (!in_car.empty() && !in_file.empty())
+        line.suffix = texts.translate(file_key, {{"changes", listed(in_file, texts)}});
     line.fingerprint = coaching::fingerprint(fmt::format("{} {}", in_car, in_file));
     return line;
 }

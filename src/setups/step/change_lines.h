@@ -2,6 +2,7 @@
 #include "coaching/line.h"
 #include "setups/pipeline/applied_change.h"
 #include "setups/seat.h"
+#include "setups/setup_action.h"
 #include "setups/variant_key.h"
 
 #include <map>
@@ -22,6 +23,9 @@ private:
 
 // "front anti-roll bar"
 [[nodiscard]] std::string spoken_lever(const Texts& texts, SetupParameter parameter);
+
+// "front anti-roll bar minus 1, new tire pressures"; empty without a change that a file makes
+[[nodiscard]] std::string spoken_steps(std::span<const SetupAction> actions, const Texts& texts);
 
 // The line "setup.updated_…"; none without a change. Garage levers are told by their step, all others by
 // their target as the game shows it, and several pressures in a word.

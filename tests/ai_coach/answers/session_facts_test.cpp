@@ -7,8 +7,10 @@
 #include "database/corners/corner_lists.h"
 #include "database/corners/corner_performance.h"
 #include "database/setups/issues.h"
+#include "database/setups/snapshots.h"
 #include "driving/driven_step.h"
 #include "has_pattern.h"
+#include "setups/issues/findings.h"
 #include "telemetry/game_connection.h"
 
 #include <gmock/gmock.h>
@@ -23,7 +25,9 @@ namespace {
 
 struct SessionFacts : DrivenStep {
     Snapshot<telemetry::LastFrame> last_frame;
-    const FactSources sources{reader, rows, coaching_state, last_frame, texts, clock};
+    Snapshot<std::optional<setups::Findings>> findings;
+    const FactSources sources{reader, rows, coaching_state, last_frame, findings, [] { return true; },
+                              texts,  clock};
 
     std::optional<SessionSummary> facts(const VoiceCommand& question = {}) {
         last_frame.set({std::make_shared<telemetry::TelemetryData>(frame)});
@@ -86,6 +90,40 @@ TEST_F(SessionFacts, the_focus_is_what_the_corner_coach_works_on) {
     lose(2, "loop.action.no_such_thing", 2, "{}");
     EXPECT_THAT(answer({focus}), AllOf(HasSubstr("Turn 1"), HasSubstr("20 meters")));
     EXPECT_THAT(answer({why_slow}), HasSubstr("Turn 1"));
+}
+
+TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows) {
+    using namespace setups;
+    drive(1);
+    const auto ask = [&](const char* words) {
+        const VoiceCommand question{.kind = free_form, .words = words};
+        return answer_on_topic(question, facts(question), texts).value();
+    };
+    EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
+    const SetupIssue brakes{.kind = SetupIssueKind::brake_ducts_too_restricted,
+                            .severity = IssueSeverity::high,
+                            .description = "The front brakes overheat.",
+                            .recommendation = "Open the ducts.",
+                            .action = increase(SetupParameter::BrakeDuctFront)},
+        push{.kind = SetupIssueKind::low_speed_understeer,
+             .severity = IssueSeverity::medium,
+             .description = "The front pushes wide in slow corners.",
+             .recommendation = "Soften the front bar.",
+             .action = decrease(SetupParameter::FrontArb)};
+    findings.set(Findings{.issues = {push, brakes}});
+    EXPECT_EQ(ask("What about my setup?"), "The front brakes overheat. Open the ducts.");
+    EXPECT_EQ(ask("Why does it understeer?"), "The front pushes wide in slow corners. Soften the front bar.");
+    const std::int64_t session = rows.session.get().value();
+    auto stored = build_setup_issue_row(push, session, 1);
+    stored.confidence = 80;
+    ASSERT_TRUE(insert_setup_issue(*store.lock(), stored));
+    ASSERT_TRUE(insert_setup_snapshot(*store.lock(),
+                                      {.car = "Car", .track = "spa", .session_id = std::to_string(session)}));
+    EXPECT_EQ(ask("Why does it understeer?"),
+              "The front pushes wide in slow corners. The next setup file changes this: front anti-roll bar "
+              "minus 1.");
+    EXPECT_EQ(ask("Why is it so loose?"), "I don't see that in your data yet. Give me a few more laps.");
+    EXPECT_THAT(facts({.kind = free_form})->vehicle_dynamics, HasSubstr("The front brakes overheat."));
 }
 
 TEST_F(SessionFacts, a_share_of_the_tank_is_told_in_laps) {

@@ -41,6 +41,10 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"en-us", "How long until I catch him?", {}},
         {"de", "Wie viele Runden noch?", Topic::to_go},
         {"fr", "Il reste combien de tours ?", Topic::to_go},
+        {"en-us", "Why do the front tires push wide? Is it the setup?", Topic::understeer},
+        {"de", "Warum schiebt der über die Vorderachse?", Topic::understeer},
+        {"es", "¿Por qué se me va de atrás?", Topic::oversteer},
+        {"it", "Perché le macchine sottosterzano?", {}},
     };
     for (const auto& [language, question, topic] : cases)
         EXPECT_EQ(topic_of(question, language), topic) << question;

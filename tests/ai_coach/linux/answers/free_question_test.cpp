@@ -3,6 +3,7 @@
 #include "database/store_folder.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"
+#include "setups/issues/findings.h"
 #include "telemetry/game_connection.h"
 
 using namespace ai_coach;
@@ -19,13 +20,15 @@ struct FreeQuestion : WithStandInModel {
     driving::LiveRows rows;
     driving::CoachingState coaching;
     Snapshot<telemetry::LastFrame> last_frame;
+    Snapshot<std::optional<setups::Findings>> findings;
     std::string heard;
     Result<> voice;
-    const Answers answers{
-        {store, rows, coaching, last_frame, texts, clock}, questions, [this](const std::string& text) {
-            heard = text;
-            return voice;
-        }};
+    const Answers answers{{store, rows, coaching, last_frame, findings, [] { return true; }, texts, clock},
+                          questions,
+                          [this](const std::string& text) {
+                              heard = text;
+                              return voice;
+                          }};
 
     std::string ask_aloud(const std::string& words) {
         answers.process_voice_command({.kind = VoiceCommand::Kind::free_form, .words = words});
