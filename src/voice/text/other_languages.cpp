@@ -67,14 +67,13 @@ bool may_count_a_noun(Match number, const SpokenWords& w) {
 string noun_behind(Match number) { return lower(leading_letters(number.after.substr(1))); }
 
 string italian_one(Match number, const SpokenWords& w) {
-    static const Pattern takes_uno(R"(\A(?:s[^aeiouàèéìòù]|z|gn|ps))");
     if (!may_count_a_noun(number, w)) return "uno";
     const bool range =
         number.after.starts_with(" a ") && is_unicode_digit(first_code_point(number.after.substr(3)));
     const string noun = noun_behind(number);
     if (range || noun.empty() || noun == w.decimal) return "uno";
     if (has(w.feminine, noun)) return "una";
-    return takes_uno.matches(noun).empty() ? "un" : "uno";
+    return has(w.masculine, noun) ? "un" : "uno";
 }
 
 // Of "1 bis 2 Runden"

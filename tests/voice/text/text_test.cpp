@@ -55,7 +55,9 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
         {"1:23.4", "un minuto ventitré virgola quattro"}, {"1:01.0", "un minuto uno virgola zero"},
         {"alle 9:30", "alle 9:30"}, {"12:30", "12:30"}, {"1 curva", "una curva"}, {"1 sforzo", "uno sforzo"},
         {"1 giro", "un giro"}, {"1 a 3 giri", "uno a tre giri"}, {"T1", "T uno"}, {"-3", "meno tre"},
-        {"2,5", "due virgola cinque"}, {"GT-3", "GT-tre"}});
+        {"2,5", "due virgola cinque"}, {"GT-3", "GT-tre"},
+        {"Il settore 1 ti costa 1 decimo.", "Il settore uno ti costa un decimo."}, {"Giro 1 di 20", "Giro uno di venti"},
+        {"Curva 1 va bene", "Curva uno va bene"}, {"1%", "uno per cento"}});
     expect_spoken("es", {
         {"1 vuelta", "una vuelta"}, {"21 vueltas", "veintiuna vueltas"}, {"31 vueltas", "treinta y una vueltas"},
         {"1500 vueltas", "mil quinientas vueltas"}, {"21 metros", "veintiún metros"}, {"1:05", "un minuto cinco"},
