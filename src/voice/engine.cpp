@@ -9,6 +9,7 @@
 #include "voice/model/takes.h"
 #include "voice/text/english.h"
 #include "voice/text/other_languages.h"
+#include "voice/text/ranges_and_clock.h"
 #include "voice/text/sentences.h"
 #include "voice/text/spoken_words.h"
 
@@ -108,9 +109,9 @@ struct TtsEngine::Shared {
 };
 
 std::string normalize_for_speech(std::string_view text, std::string_view language) {
-    const std::string valid = repair_utf8(text);
     const std::string_view code = normalizer_language(language);
-    return code == "en" ? normalize_english(valid) : normalize_other_language(valid, code);
+    const std::string words = expand_car_numbers(repair_utf8(text), code);
+    return code == "en" ? normalize_english(words) : normalize_other_language(words, code);
 }
 
 Result<TtsEngine> TtsEngine::load(const std::filesystem::path& model_folder,

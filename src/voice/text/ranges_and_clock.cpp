@@ -20,6 +20,16 @@ std::string expand_ranges(std::string_view text, std::string_view language) {
     });
 }
 
+std::string expand_car_numbers(std::string_view text, std::string_view language) {
+    static const Pattern sign(R"((?:(?<!\S)(\S+) )?#(?=\d))");
+    const auto& said = spoken_words(language).car_number;
+    return sign.replace(text, [&](const Pattern::Match& m) {
+        const auto contracted = said.find(std::string(m[1]));
+        if (contracted != said.end()) return contracted->second + " ";
+        return fmt::format("{} {} ", m[1], said.at(""));
+    });
+}
+
 bool is_clock_time_context(const Pattern::Match& time, std::string_view language) {
     if (number_from<std::uint32_t>(time[1]) >= 10U) return true;
     const SpokenWords& words = spoken_words(language);

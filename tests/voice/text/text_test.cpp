@@ -79,6 +79,18 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
     expect_spoken("hi", {{"9:30 बजे", "9:30 बजे"}, {"45m", "पैंतालीस मीटर"}, {"४५", "चार पाँच"}});
 }
 
+TEST(SpokenText, a_car_number_is_no_place) {
+    expect_spoken("en-us", {{"#37 is slower. You're ahead of #7", "number 37 is slower. You're ahead of number 7."}});
+    expect_spoken("de", {{"Du nimmst #7 Zeit ab.", "Du nimmst Nummer sieben Zeit ab."}});
+    expect_spoken("fr", {{"#1 est plus lent.", "le numéro un est plus lent."},
+                         {"Tu reprends 0.5 à #7.", "Tu reprends zéro virgule cinq au numéro sept."}});
+    expect_spoken("it", {{"#7, davanti a te, rientra.", "il numero sette, davanti a te, rientra."},
+                         {"Guadagni su #7.", "Guadagni sul numero sette."}});
+    expect_spoken("es", {{"Le sacas 2 segundos a #7.", "Le sacas dos segundos al número siete."}});
+    expect_spoken("pt", {{"Você tira 2 segundos de #7.", "Você tira dois segundos do número sete."}});
+    expect_spoken("hi", {{"पीछे #7, नंबर 4", "पीछे ड्राइवर नंबर सात, नंबर चार"}});
+}
+
 TEST(SpokenText, below_a_tenth_keeps_its_hundredths) {
     expect_spoken("de", {{"0.07s", "null Komma null sieben Sekunden"}, {"0.01s", "null Komma null eins Sekunden"},
                          {"0.17s", "null Komma zwei Sekunden"}, {"0.96s", "eins Komma null Sekunden"}});
