@@ -60,7 +60,8 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
         {"Curva 1 va bene", "Curva uno va bene"}, {"1%", "uno per cento"}});
     expect_spoken("es", {
         {"1 vuelta", "una vuelta"}, {"21 vueltas", "veintiuna vueltas"}, {"31 vueltas", "treinta y una vueltas"},
-        {"1500 vueltas", "mil quinientas vueltas"}, {"21 metros", "veintiún metros"}, {"1:05", "un minuto cinco"},
+        {"1500 vueltas", "mil quinientas vueltas"}, {"21 metros", "veintiún metros"},
+        {"21 minutos", "veintiún minutos"}, {"1:05", "un minuto cinco"},
         {"1-2 vueltas", "una a dos vueltas"}, {"1 a 2 metros", "uno a dos metros"},
         {"250 km/h", "doscientos cincuenta kilómetros por hora"}});
     expect_spoken("pt", {
