@@ -128,12 +128,26 @@ string agreeing_numeral(Match number, std::uint64_t value, string_view language)
     return of_range && !feminine ? plain : in_gender(plain, language, feminine);
 }
 
+// "0.13 secondes" is "zéro virgule treize secondes". Germans and Indians say each digit, and all do so of
+// "0.07" and of thousandths.
+string spoken_decimals(Match number, string_view language) {
+    const string_view digits = number[2];
+    if (language == "de" || language == "hi" || digits.size() != 2 || digits.starts_with('0'))
+        return spell_digits(digits, language);
+    const string plain = number_words(number_from<std::uint64_t>(digits).value_or(0), language);
+    if (language == "it" || !number.after.starts_with(' ')) return plain;
+    const SpokenWords& w = spoken_words(language);
+    const string noun = noun_behind(number);
+    return has(w.feminine, noun) || has(w.masculine, noun) ? in_gender(plain, language, has(w.feminine, noun))
+                                                           : plain;
+}
+
 string unsigned_number(Match number, string_view language) {
     const auto value = number_from<std::uint64_t>(number[1]);
     if (number[2].empty() && value) return agreeing_numeral(number, *value, language);
     const string whole = value ? number_words(*value, language) : spell_digits(number[1], language);
     if (number[2].empty()) return whole;
-    return fmt::format("{} {} {}", whole, spoken_words(language).decimal, spell_digits(number[2], language));
+    return fmt::format("{} {} {}", whole, spoken_words(language).decimal, spoken_decimals(number, language));
 }
 
 string speak_number_token(Match number, string_view language) {

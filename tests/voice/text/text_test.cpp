@@ -102,6 +102,15 @@ TEST(SpokenText, below_a_tenth_keeps_its_hundredths) {
     expect_spoken("hi", {{"0.07s", "शून्य पॉइंट शून्य सात सेकंड"}, {"0.29s", "शून्य पॉइंट तीन सेकंड"}, {"5%", "पाँच परसेंट"}});
 }
 
+TEST(SpokenText, two_decimals_are_one_number_where_people_say_so) {
+    expect_spoken("fr", {{"Plus que 0.13 secondes", "Plus que zéro virgule treize secondes"},
+                         {"0.21 secondes", "zéro virgule vingt et une secondes"}, {"0.135", "zéro virgule un trois cinq"}});
+    expect_spoken("es", {{"0.21 segundos", "cero coma veintiún segundos"}, {"0.07 segundos", "cero coma cero siete segundos"}});
+    expect_spoken("it", {{"0.41 sono nel settore 1.", "zero virgola quarantuno sono nel settore uno."}});
+    expect_spoken("pt", {{"0.22 segundos", "zero vírgula vinte e dois segundos"}});
+    expect_spoken("de", {{"0.13 Sekunden", "null Komma eins drei Sekunden"}});
+}
+
 TEST(NumberWords, in_six_languages) {
     const std::tuple<const char*, std::uint64_t, const char*> cases[] = {
         {"de", 21, "einundzwanzig"}, {"de", 101, "hunderteins"}, {"de", 1100, "tausendeinhundert"},
