@@ -45,7 +45,7 @@ constexpr Feed slow(Feed feed) {
 
 auto line(Now, Kept kept) { return kept.subtitle.shown(); }
 auto delta(Now now, Kept kept) { return kept.session.delta.delta(now); }
-auto corner_score(Now now, Kept kept) { return kept.session.corner_score.corner_score(now.tick.at); }
+auto corner_score(Now now, Kept kept) { return kept.session.corner_score.corner_score(now); }
 auto tank(Now now, Kept) { return fuel(now); }
 auto stint(Now now, Kept kept) { return kept.session.pit_stops.stint(now); }
 auto pit_tracker(Now now, Kept kept) { return kept.session.pit_stops.pit_tracker(now); }

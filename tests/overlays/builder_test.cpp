@@ -1052,6 +1052,19 @@ TEST_F(Feeds, the_pit_window_counts_from_the_green_flag) {
     EXPECT_EQ(open_at(telemetry::session_phase::running, 601), true);
 }
 
+TEST_F(Feeds, a_corners_score_calls_it_as_the_driver_does) {
+    texts.set_language("es");
+    run();
+    state.corner_score.set(driving::CornerScore{.corner_number = 4, .corner_name = "Raidillon Exit"});
+    run();
+    EXPECT_EQ(feed<CornerScoreData>("corner_score")->corner_name, "Raidillon salida");
+    auto settings = *tick.settings;
+    settings.coaching.corner_naming = settings::CornerNaming::numbers;
+    tick.settings = std::make_shared<const settings::Config>(settings);
+    run();
+    EXPECT_EQ(feed<CornerScoreData>("corner_score")->corner_name, "Curva 4");
+}
+
 TEST_F(Feeds, a_line_stays_five_seconds_after_it_was_said) {
     line.emplace().text = "Brake later";
     run();

@@ -3,6 +3,8 @@
 #include "base/texts.h"
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/corners/corner_scores.h"
+#include "settings/settings.h"
+#include "tracks/corner_position.h"
 
 #include <fmt/format.h>
 
@@ -60,12 +62,16 @@ void LastCornerScore::step(Published score, Instant now) {
     score_ = std::move(score);
 }
 
-std::optional<CornerScoreData> LastCornerScore::corner_score(Instant now) const {
+std::optional<CornerScoreData> LastCornerScore::corner_score(const Moment& now) const {
     if (!since_ || !*score_) return std::nullopt;
     const driving::CornerScore& last = **score_;
-    return CornerScoreData{
-        last.corner_number, last.corner_name, last.score, last.delta, now - *since_ < std::chrono::seconds(4),
-        last.tc_bands};
+    return CornerScoreData{last.corner_number,
+                           tracks::localize_corner_label(now.texts, last.corner_name, last.corner_number,
+                                                         now.tick.settings->coaching.corner_naming),
+                           last.score,
+                           last.delta,
+                           now.tick.at - *since_ < std::chrono::seconds(4),
+                           last.tc_bands};
 }
 
 }

@@ -77,7 +77,7 @@ class LastCornerScore {
 public:
     using Published = std::shared_ptr<const std::optional<driving::CornerScore>>;
     void step(Published score, Instant now);
-    [[nodiscard]] std::optional<CornerScoreData> corner_score(Instant now) const;
+    [[nodiscard]] std::optional<CornerScoreData> corner_score(const Moment& now) const;
 
 private:
     Published score_;
