@@ -72,7 +72,7 @@ const std::vector<Contraction>& contractions() {
 struct Table {
     Phrases question_words, question_parts, corner_words;
     Phrases pressure_stems;  // in a question about tires
-    Phrases advice_stems;    // "how do I get", "why", "which tires"
+    Phrases advice_stems;    // "how do I get", "why", "which tires"; "ça tire" is French and means none
     Phrases numbers;         // from one on
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
