@@ -27,6 +27,8 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"pt", "Estou a perder a posição?", Topic::place},
         {"pt", "Quanto tempo é que falta?", Topic::to_go},
         {"pt", "Quanto é que tenho no depósito?", Topic::fuel},
+        {"it", "Com'è andato questo giro?", Topic::pace},
+        {"it", "Rientro questo giro?", {}},
         {"hi", "मेरी रफ़्तार ठीक है?", Topic::pace},
         {"nl", "How much gas?", {}},
         {"it", "Tolgo un decimo di bar davanti?", Topic::pressures},
