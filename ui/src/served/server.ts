@@ -9,6 +9,9 @@ export class Refusal extends Error {
   }
 }
 
+// Without an answer nobody knows: the order may have arrived, or still wait in the network.
+export const isSilence = (failure: unknown) => failure instanceof Refusal && !failure.status;
+
 // Throws a Refusal, with words for people. A body makes it a POST.
 export async function ask<Answer>(path: string, body?: object, pin = ""): Promise<Answer> {
   const patience = new AbortController();

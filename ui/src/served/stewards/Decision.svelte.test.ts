@@ -1,0 +1,27 @@
+import { fireEvent, render, screen } from "@testing-library/svelte";
+import { expect, test, vi } from "vitest";
+
+import type { PenaltyEvent } from "../../bridge/contract";
+import { Room } from "../room.svelte";
+import Decision from "./Decision.svelte";
+
+test("a penalty without an answer is given once, however often it is pressed, and its case closes when the room has it", async () => {
+  const sent: PenaltyEvent[] = [];
+  let isNetworkBack = false;
+  vi.stubGlobal("fetch", async (path: string, { body }: RequestInit) => {
+    if (path.includes("publish")) sent.push(JSON.parse(body as string));
+    if (!isNetworkBack) throw new TypeError("Failed to fetch");
+    return new Response(JSON.stringify({ ok: true, server_ts_ms: 5000, penalties: [{ ...sent[0], ts_ms: 4000 }] }));
+  });
+  const open = $state({ race_number: "8", name: "Anna", reason: "Blocking", lap: 3, pp: 1 });
+  render(Decision, { open, room: new Room(20) });
+  for (const button of ["DT", "DT", "+5 s"]) {
+    await fireEvent.click(screen.getByText(button));
+    await screen.findByText(/^No answer yet/);
+  }
+  expect(sent.map(({ id }) => id === sent[0]!.id)).toEqual([true, true, false]);
+  await fireEvent.click(screen.getByText("DT"));
+  await screen.findByText(/^No answer yet/);
+  isNetworkBack = true;
+  await screen.findByText(/^Given: Drive-through penalty for #8/);
+});
