@@ -51,6 +51,7 @@ class ServedPages(Studio):
         self.assertGreaterEqual(self.service.penalties[0]["lap"], 1)
         self.wait_for_text("steward", "2 PP")
 
+        self.service.penalties[0]["ts_ms"] -= 60_000
         self.open("later", "/spectator/penalty_announcement")
         self.click("steward", "Deploy the VSC")
         self.wait_for_text("later", "Virtual safety car")

@@ -7,13 +7,25 @@ import { samplesIn } from "./samples";
 const given = (id: string, ts_ms: number, command = "drive_through", race_number = "8") =>
   ({ id, ts_ms, command, race_number, label_long: id, reason: "" }) as PenaltyEvent;
 
-test("the room's first real answer is only noted, and nothing is news twice", () => {
+test("of the room's first real answer only the last cards are news, and nothing is news twice", () => {
   const room = new RoomLog();
   expect(room.take({ penalties: [], server_ts_ms: 0 })).toEqual([]); // sharing is off, or the service is away
-  expect(room.take({ penalties: [given("start", 2, "vsc_start"), given("end", 1, "vsc_end"), given("old", 3)], server_ts_ms: 9000 })).toEqual([]);
-  expect([room.safetyCar, room.since]).toEqual([true, 7000]);
-  const news = room.take({ penalties: [given("old", 3), given("new", 9500), given("over", 9600, "vsc_end")], server_ts_ms: 11_000 });
-  expect([news, room.safetyCar, room.penalties.length]).toEqual([[given("new", 9500)], false, 2]);
+  expect(room.take({ penalties: [given("start", 2, "vsc_start"), given("end", 1, "vsc_end"), given("old", 3)], server_ts_ms: 60_000 })).toEqual([]);
+  expect([room.safetyCar, room.since]).toEqual([true, 58_000]);
+  const news = room.take({ penalties: [given("old", 3), given("new", 60_500), given("over", 60_600, "vsc_end")], server_ts_ms: 62_000 });
+  expect([news, room.safetyCar, room.penalties.length]).toEqual([[given("new", 60_500)], false, 2]);
+});
+
+test("a page that is loaded anew goes on with the cards that were up or to come", () => {
+  const penalties = [10, 60, 65, 70].map((second) => given(`at ${second}`, second * 1000));
+  const news = new RoomLog().take({ penalties, server_ts_ms: 90_000 });
+  expect(news.map(({ id }) => id)).toEqual(["at 65", "at 70"]);
+
+  const announcer = new Announcer();
+  announcer.hearStewards([given("first", 1)]);
+  expect(announcer.cardAt(0)).toBeNull();
+  announcer.hearGame({ timing_tower: samplesIn(String).timing_tower }, 100);
+  expect(announcer.cardAt(100)?.driver_name).toBe("Lena Hartmann");
 });
 
 test("a safety car outlasts a failed poll, but not its room", () => {

@@ -10,6 +10,14 @@ export interface RoomNews {
 
 const isSafetyCar = ({ command }: PenaltyEvent) => command === "vsc_start" || command === "vsc_end";
 
+const [heldMs, fadeMs, echoMs] = [20_000, 320, 25_000]; // of a card
+
+// Those whose cards would still be up or to come. Stream software loads the page anew whenever its scene comes on air.
+function stillDue(events: PenaltyEvent[], now: number) {
+  let end = -Infinity;
+  return events.filter(({ ts_ms }) => (end = Math.max(end, ts_ms) + heldMs + fadeMs) > now);
+}
+
 // What the stewards of all stations have decided, from one poll of their room to the next.
 export class RoomLog {
   since = 0; // what to ask with
@@ -17,7 +25,7 @@ export class RoomLog {
   #hasAnswered = false;
   #silences = 0; // polls in a row that the room did not answer
 
-  // Answers the new penalties. The first answer holds the whole race so far, and none of that is news.
+  // Answers the new penalties. The first answer holds the whole race so far, and little of that is news.
   take({ penalties, server_ts_ms }: RoomNews): PenaltyEvent[] {
     const events = (penalties ?? []).filter(({ id }) => !this.#events.has(id)).sort((a, b) => a.ts_ms - b.ts_ms);
     this.#silences = server_ts_ms || penalties?.length ? 0 : this.#silences + 1;
@@ -25,7 +33,8 @@ export class RoomLog {
     for (const event of events) this.#events.set(event.id, event);
     const overlap = 2000; // for what the service was still storing when it answered
     this.since = Math.max(this.since, (server_ts_ms || (events.at(-1)?.ts_ms ?? 0)) - overlap);
-    const news = this.#hasAnswered ? events.filter((event) => !isSafetyCar(event)) : [];
+    const given = events.filter((event) => !isSafetyCar(event));
+    const news = this.#hasAnswered ? given : stillDue(given, server_ts_ms || Infinity);
     this.#hasAnswered = true;
     return news;
   }
@@ -39,8 +48,6 @@ export class RoomLog {
   }
 }
 
-const [heldMs, fadeMs, echoMs] = [20_000, 320, 25_000];
-
 // One card at a time, in the order of arrival: the stewards' penalties and the game's own.
 export class Announcer {
   // Each with the mark of what would only repeat it
@@ -48,14 +55,13 @@ export class Announcer {
   #shown?: { card: Penalty; at: number };
   #shownAt = new Map<string, number>(); // by mark
   #tower: Feeds["timing_tower"];
+  #begunAt?: number;
   #knownEvents?: Set<string>;
 
   hearStewards(penalties: PenaltyEvent[]) {
     for (const { race_number, label_long, reason } of penalties) {
-      const cars = carsWith(race_number, carsOf(this.#tower));
-      const driver_name = cars.length === 1 ? cars[0]!.name : "";
-      const mark = cars.length > 1 ? "" : race_number;
-      this.#queue.push({ card: { car_number: race_number, driver_name, penalty: label_long, reason }, mark });
+      const mark = this.#carsWith(race_number).length > 1 ? "" : race_number;
+      this.#queue.push({ card: { car_number: race_number, driver_name: "", penalty: label_long, reason }, mark });
     }
   }
 
@@ -78,12 +84,18 @@ export class Announcer {
   cardAt(now: number): Penalty | null {
     const age = now - (this.#shown?.at ?? -Infinity);
     if (age < heldMs + fadeMs) return age < heldMs ? this.#shown!.card : null;
+    // A page that has just been loaded hears of the drivers' names a moment later.
+    if (!this.#tower && now - (this.#begunAt ??= now) < 2000) return null;
     const next = this.#queue.shift();
     if (!next) return null;
+    const cars = this.#carsWith(next.card.car_number);
+    if (cars.length === 1) next.card.driver_name ||= cars[0]!.name;
     this.#shown = { card: next.card, at: now };
     this.#shownAt.set(next.mark, now);
     return next.card;
   }
+
+  #carsWith = (number: string | null) => carsWith(number, carsOf(this.#tower));
 
   #hadCard = (what: string, now: number) =>
     this.#queue.some(({ mark }) => mark === what) || now - (this.#shownAt.get(what) ?? -Infinity) < echoMs;
