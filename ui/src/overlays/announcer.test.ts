@@ -17,7 +17,7 @@ test("of the room's first real answer only the last cards are news, and nothing 
 });
 
 test("a page that is loaded anew goes on with the cards that were up or to come", () => {
-  const penalties = [10, 60, 65, 70].map((second) => given(`at ${second}`, second * 1000));
+  const penalties = [10, 60, 65, 70].map((second) => given(`at ${second}`, second * 1000, "drive_through", `${second}`));
   const news = new RoomLog().take({ penalties, server_ts_ms: 90_000 });
   expect(news.map(({ id }) => id)).toEqual(["at 65", "at 70"]);
 
@@ -26,6 +26,15 @@ test("a page that is loaded anew goes on with the cards that were up or to come"
   expect(announcer.cardAt(0)).toBeNull();
   announcer.hearGame({ timing_tower: samplesIn(String).timing_tower }, 100);
   expect(announcer.cardAt(100)?.driver_name).toBe("Lena Hartmann");
+});
+
+test("one penalty that two stewards give at once is one, and two from one steward are two", () => {
+  const room = new RoomLog();
+  const penalties = [given("dt-100-anna", 100), given("dt-145-ben", 145), given("dt-9000-anna", 9000), given("dt-40000-ben", 40_000)];
+  const cases = [...penalties, given("dt-150-ben", 150, "time_5"), given("dt-160-ben", 160, "drive_through", "9")];
+  room.take({ penalties: cases, server_ts_ms: 41_000 });
+  expect(room.take({ penalties: [penalties[1]!], server_ts_ms: 42_000 })).toEqual([]);
+  expect(room.penalties.map(({ ts_ms }) => ts_ms)).toEqual([100, 150, 160, 9000, 40_000]);
 });
 
 test("a safety car outlasts a failed poll, but not its room", () => {

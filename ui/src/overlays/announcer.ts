@@ -10,6 +10,13 @@ export interface RoomNews {
 
 const isSafetyCar = ({ command }: PenaltyEvent) => command === "vsc_start" || command === "vsc_end";
 
+// Two stewards may decide on one incident before either has seen the other's penalty. Who gives two himself means two.
+function isRepeat({ id, ts_ms, race_number, command, reason }: PenaltyEvent, other: PenaltyEvent) {
+  const station = (of: string) => of.split("-").at(-1);
+  const isSame = race_number && race_number === other.race_number && command === other.command && reason === other.reason;
+  return isSame && Math.abs(ts_ms - other.ts_ms) < 30_000 && station(id) !== station(other.id);
+}
+
 const [heldMs, fadeMs, echoMs] = [20_000, 320, 25_000]; // of a card
 
 // Those whose cards would still be up or to come. Stream software loads the page anew whenever its scene comes on air.
@@ -27,10 +34,15 @@ export class RoomLog {
 
   // Answers the new penalties. The first answer holds the whole race so far, and little of that is news.
   take({ penalties, server_ts_ms }: RoomNews): PenaltyEvent[] {
-    const events = (penalties ?? []).filter(({ id }) => !this.#events.has(id)).sort((a, b) => a.ts_ms - b.ts_ms);
+    const inOrder = [...(penalties ?? [])].sort((a, b) => a.ts_ms - b.ts_ms);
     this.#silences = server_ts_ms || penalties?.length ? 0 : this.#silences + 1;
     if (this.#silences) return [];
-    for (const event of events) this.#events.set(event.id, event);
+    const events: PenaltyEvent[] = [];
+    for (const event of inOrder) {
+      if (this.#events.has(event.id) || this.penalties.some((known) => isRepeat(event, known))) continue;
+      this.#events.set(event.id, event);
+      events.push(event);
+    }
     const overlap = 2000; // for what the service was still storing when it answered
     this.since = Math.max(this.since, (server_ts_ms || (events.at(-1)?.ts_ms ?? 0)) - overlap);
     const given = events.filter((event) => !isSafetyCar(event));

@@ -5,15 +5,18 @@ import type { PenaltyEvent } from "../../bridge/contract";
 import { Room } from "../room.svelte";
 import Decision from "./Decision.svelte";
 
+const answer = (penalties: Partial<PenaltyEvent>[]) => new Response(JSON.stringify({ ok: true, server_ts_ms: 5000, penalties }));
+const aCase = { race_number: "8", name: "Anna", reason: "Blocking", lap: 3, pp: 1 };
+
 test("a penalty without an answer is given once, however often it is pressed, and its case closes when the room has it", async () => {
   const sent: PenaltyEvent[] = [];
   let isNetworkBack = false;
   vi.stubGlobal("fetch", async (path: string, { body }: RequestInit) => {
     if (path.includes("publish")) sent.push(JSON.parse(body as string));
     if (!isNetworkBack) throw new TypeError("Failed to fetch");
-    return new Response(JSON.stringify({ ok: true, server_ts_ms: 5000, penalties: [{ ...sent[0], ts_ms: 4000 }] }));
+    return answer([{ ...sent[0], ts_ms: 4000 }]);
   });
-  const open = $state({ race_number: "8", name: "Anna", reason: "Blocking", lap: 3, pp: 1 });
+  const open = $state(aCase);
   render(Decision, { open, room: new Room(20) });
   for (const button of ["DT", "DT", "+5 s"]) {
     await fireEvent.click(screen.getByText(button));
@@ -24,4 +27,15 @@ test("a penalty without an answer is given once, however often it is pressed, an
   await screen.findByText(/^No answer yet/);
   isNetworkBack = true;
   await screen.findByText(/^Given: Drive-through penalty for #8/);
+});
+
+test("who has a case open hears what another steward gives the same car", async () => {
+  const given = [{ id: "a", race_number: "8", reason: "", label_long: "Known before" }];
+  vi.stubGlobal("fetch", async () => answer(given));
+  const room = new Room(20);
+  await vi.waitFor(() => expect(room.penalties.length).toBe(1));
+  const open = $state(aCase);
+  render(Decision, { open, room });
+  given.push({ id: "b", race_number: "9", reason: "", label_long: "Another car" }, { id: "c", race_number: "8", reason: "Blocking", label_long: "Warning" });
+  expect((await screen.findByText(/^Given just now/)).textContent).toBe("Given just now: Warning, Blocking");
 });

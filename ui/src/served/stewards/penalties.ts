@@ -36,10 +36,12 @@ export interface Case {
 // Some games tell no numbers, or give one to several cars, and all may give the id of who has left to the next who joins.
 export const carOf = ({ car, name }: Case, cars: TimingTowerEntry[]) => cars.find((each) => each.id === car && each.name === name);
 
+// Ends the id of every penalty of this page. Over plain HTTP there is no crypto.randomUUID.
+const station = crypto.getRandomValues(new Uint32Array(1))[0]!.toString(36);
+
 // Who presses again because nobody has answered gives the same penalty, and every station knows it by its id.
 export function verdict({ race_number, reason, lap, pp }: Case, penalty: (typeof penalties)[number], unanswered: PenaltyEvent[] = []): PenaltyEvent {
-  // Two stations may decide in the same millisecond. Over plain HTTP there is no crypto.randomUUID.
-  const id = `${penalty.command}-${Date.now()}-${crypto.getRandomValues(new Uint32Array(1))[0]!.toString(36)}`;
+  const id = `${penalty.command}-${Date.now()}-${station}`;
   const whole = (value: number | null) => (value == null ? null : Math.round(value));
   const event = { id, ts_ms: 0, race_number, ...penalty, reason: reason.trim(), lap: whole(lap), sector: null, pp: whole(pp) };
   return unanswered.find((before) => JSON.stringify({ ...event, id: before.id }) === JSON.stringify(before)) ?? event;
