@@ -25,7 +25,7 @@ export class Live {
       {
         open: (isOpen) => {
           quietSince = isOpen ? performance.now() : undefined;
-          this.connection = "Connecting";
+          if (!isOpen) this.connection = "Connecting";
         },
         message: (type, read) => {
           if (type === "overlay_data") readFeeds = read;

@@ -43,12 +43,38 @@ interface Listener {
 
 // Never gives up: a page on air has to come back by itself, however long the program was away.
 export function openStream(listener: Listener, delay = backOff) {
+  const patience = 5000; // ms
   let attempts = 0;
+  let retry = delay;
   function connect() {
     const socket = new WebSocket(`${location.protocol === "https:" ? "wss:" : "ws:"}//${location.host}/ws`);
-    socket.onopen = () => ((attempts = 0), listener.open?.(true));
-    socket.onmessage = ({ data }) => listener.message(/^\{"type":"(\w+)"/.exec(data)?.[1] ?? "", () => JSON.parse(data).data);
-    socket.onclose = () => (listener.open?.(false), setTimeout(connect, delay(attempts++)));
+    let silence = setTimeout(lose, patience);
+    function leave() {
+      clearTimeout(silence);
+      socket.onopen = socket.onmessage = socket.onclose = null;
+      socket.close(); // without a network that takes long
+    }
+    function lose() {
+      leave();
+      listener.open?.(false);
+      setTimeout(connect, retry(attempts++));
+    }
+    socket.onopen = () => {
+      clearTimeout(silence); // there may be no game for hours
+      [attempts, retry] = [0, delay];
+      listener.open?.(true);
+    };
+    socket.onmessage = ({ data }) => {
+      // The game is gone, or the network: a socket would notice its return up to a minute later.
+      clearTimeout(silence);
+      silence = setTimeout(() => {
+        retry = () => 2000; // a program that has ended says so, and may be away for hours
+        leave();
+        connect();
+      }, patience);
+      listener.message(/^\{"type":"(\w+)"/.exec(data)?.[1] ?? "", () => JSON.parse(data).data);
+    };
+    socket.onclose = lose;
   }
   connect();
 }
