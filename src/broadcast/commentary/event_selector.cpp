@@ -84,13 +84,38 @@ std::vector<GridEntry> grid_entries(const std::vector<overlays::Car>& cars) {
 }
 
 // Whoever has taken the flag keeps his place, even if he has left since.
-std::vector<GridEntry> final_classification(const RaceFacts& facts) {
+std::vector<GridEntry> order_at_the_line(const RaceFacts& facts) {
     std::vector<GridEntry> order = grid_entries(facts.memory.session.finish.finished());
     for (GridEntry& entry : grid_entries(facts.field.cars))
         if (std::ranges::count(order, entry.car, &GridEntry::car) == 0) order.push_back(std::move(entry));
     std::ranges::stable_sort(order, {}, &GridEntry::position);
+    return order;
+}
+
+// As far as the stewards' decisions leave it settled: up to the first car that has time added.
+std::vector<GridEntry> final_classification(const RaceFacts& facts, const Stewards& stewards) {
+    std::vector<GridEntry> order = order_at_the_line(facts);
+    std::erase_if(order, [&](const GridEntry& each) { return stewards.has_disqualified(each.car); });
+    order.erase(
+        std::ranges::find_if(order, [&](const GridEntry& each) { return stewards.has_added_time(each.car); }),
+        order.end());
     for (std::uint16_t place = 0; GridEntry & entry : order) entry.position = ++place;
     return order;
+}
+
+// With the place that the stewards' decisions leave him
+Finisher finisher_of(const GridEntry& car, const std::vector<GridEntry>& order, const Stewards& stewards) {
+    Finisher finisher{car.driver, car.car, car.position};
+    for (const GridEntry& each : order) {
+        if (stewards.has_disqualified(each.car)) {
+            if (each.position >= car.position) continue;
+            --finisher.position;
+            finisher.has_moved_up = true;
+        } else if (each.position <= car.position) {
+            finisher.is_provisional |= stewards.has_added_time(each.car);
+        }
+    }
+    return finisher;
 }
 
 }
@@ -133,7 +158,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
     if (facts.clock) session_.latest = facts.clock;
     follow_camera(tick);
     save_grid(tick);
-    if (facts.clock) stewards_penalties(tick, reports.stewards);
+    if (facts.clock) stewards_penalties(tick, reports.stewards.penalties());
     simulator_events(tick);
     if (facts.clock) {
         leader_on_camera(tick);
@@ -371,12 +396,15 @@ void EventSelector::finishers(Tick& tick, const Reports& reports) {
     if (!tick.facts.is_race() || reports.result_is_final || !session_.phase
         || (phase != phases::running && phase != phases::over))
         return;
+    if (finished.empty()) return;
     std::ranges::sort(finished, {}, &GridEntry::position);
+    const std::vector<GridEntry> order = order_at_the_line(tick.facts);
     for (const GridEntry& car : finished) {
-        if (car.driver.empty()) continue;
-        log_info("[COMMENTARY] car {} finished in P{}, called live", car.car, car.position);
-        tick.add(Finisher{car.driver, car.car, car.position}, tick.now(),
-                 car.position <= 3 ? of_the_course : of_the_order);
+        if (car.driver.empty() || reports.stewards.has_disqualified(car.car)) continue;
+        Finisher finisher = finisher_of(car, order, reports.stewards);
+        log_info("[COMMENTARY] car {} finished in P{}, called live", car.car, finisher.position);
+        const std::int32_t max_age = finisher.position <= 3 ? of_the_course : of_the_order;
+        tick.add(std::move(finisher), tick.now(), max_age);
     }
 }
 
@@ -482,13 +510,15 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
         return;
     const bool knows_winner = tick.facts.memory.session.finish.knows_winner();
     const std::vector<GridEntry> order =
-        knows_winner ? final_classification(tick.facts) : std::vector<GridEntry>();
+        knows_winner ? final_classification(tick.facts, reports.stewards) : std::vector<GridEntry>();
     RaceFinish finish;
     for (const GridEntry& car : order) finish.classification.push_back({car.car_number, car.driver, car.car});
     if (!order.empty() && session_.winner_called != order.front().car)
         finish.winner = finish.classification.front();
     finish.fastest_lap = fastest_of(tick.facts);
     if (!finish.fastest_lap && session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
+    if (finish.fastest_lap && reports.stewards.has_disqualified(finish.fastest_lap->car))
+        finish.fastest_lap.reset();
     for (const CarEntry& car : session_.stopped) {
         const overlays::Car* listed = find_car(tick.facts.field, car.car);
         const bool drives = listed && !tick.facts.memory.session.stopped.is_stopped(listed->id);

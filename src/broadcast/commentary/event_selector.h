@@ -12,7 +12,7 @@ public:
     struct Reports {
         bool result_is_final;
         const std::vector<std::uint16_t>& track_cuts;
-        const std::vector<Stewards::Penalty>& stewards;
+        const Stewards& stewards;
     };
 
     // The jobs of one tick. `before_start` is the clock while a race has none yet.

@@ -114,10 +114,13 @@ constexpr Reply replies[] = {
 
     reply<LastLap>("last_lap_reply", always, driver),
     reply<Finisher>(
-        "finisher_win_reply", [](const Finisher& finisher) { return finisher.position == 1; }, driver),
+        "finisher_win_reply",
+        [](const Finisher& finisher) { return finisher.position == 1 && !finisher.is_provisional; }, driver),
     reply<Finisher>(
         "finisher_podium_reply",
-        [](const Finisher& finisher) { return finisher.position == 2 || finisher.position == 3; },
+        [](const Finisher& finisher) {
+            return (finisher.position == 2 || finisher.position == 3) && !finisher.is_provisional;
+        },
         [](const Finisher& finisher) {
             return NamedValues{{"driver", finisher.driver},
                                {"position", english_ordinal_words(finisher.position)}};

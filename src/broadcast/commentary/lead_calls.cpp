@@ -264,6 +264,10 @@ private:
     [[nodiscard]] Phrase call(const Finisher& finisher) const {
         const NamedValues values{{"driver", finisher.driver},
                                  {"position", english_ordinal_words(finisher.position)}};
+        if (finisher.is_provisional && finisher.position <= 3)
+            return one_pool("finisher_provisional", values);
+        // Others have crossed the line before him.
+        if (finisher.has_moved_up && finisher.position == 1) return one_pool("race_finish", values);
         Phrase phrase = one_pool(finisher.position == 1                             ? "finisher_win"
                                  : finisher.position == 2 || finisher.position == 3 ? "finisher_podium"
                                                                                     : "finisher_rest",

@@ -115,12 +115,9 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
     if (facts.replay_is_playing) return cut;
 
     const auto now = booth_clock(facts);
-    std::vector<CommentaryJob> jobs =
-        selector.select_commentary_events(facts,
-                                          {.result_is_final = news.result_is_final,
-                                           .track_cuts = news.track_cuts,
-                                           .stewards = stewards.penalties()},
-                                          clock_before_start(facts.at));
+    std::vector<CommentaryJob> jobs = selector.select_commentary_events(
+        facts, {.result_is_final = news.result_is_final, .track_cuts = news.track_cuts, .stewards = stewards},
+        clock_before_start(facts.at));
     if (facts.clock) stewards.time_penalties_told();
     replays.add_replay_candidates(jobs);
     if (now) looks.record_field_look(*now, facts.field);

@@ -61,8 +61,16 @@ void Stewards::step(const RaceFacts& facts) {
     });
 }
 
+void Stewards::new_session() {
+    penalties_.clear();
+    disqualified_.clear();
+    time_added_.clear();
+}
+
 void Stewards::give(const overlays::Car& car, PenaltyCode code) {
     const std::uint16_t index = *car_index(car);
+    if (code == PenaltyCode::disqualified) disqualified_.insert(index);
+    if (code == PenaltyCode::time) time_added_.insert(index);
     const auto standing = std::ranges::find(penalties_, index, &Penalty::car);
     const Penalty given{.driver = car.name, .car = index, .code = code};
     if (standing == penalties_.end())

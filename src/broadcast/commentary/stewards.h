@@ -3,10 +3,12 @@
 #include "broadcast/race_control/room.h"
 
 #include <deque>
+#include <set>
 
 namespace commentary {
 
-// The penalties that the stewards' room has given and that are still to be served, one a car.
+// The penalties that the stewards' room has given: those that are still to be served, one a car, and what
+// they leave of the order at the line.
 class Stewards {
 public:
     struct Penalty {
@@ -22,7 +24,10 @@ public:
     void step(const RaceFacts& facts);
     [[nodiscard]] const std::vector<Penalty>& penalties() const { return penalties_; }
     void time_penalties_told();  // they are added at the end: there is no more to say of them
-    void new_session() { penalties_.clear(); }
+    [[nodiscard]] bool has_disqualified(std::uint16_t car) const { return disqualified_.contains(car); }
+    // He may still lose places when everybody is home.
+    [[nodiscard]] bool has_added_time(std::uint16_t car) const { return time_added_.contains(car); }
+    void new_session();
 
 private:
     void give(const overlays::Car& car, PenaltyCode code);
@@ -34,6 +39,7 @@ private:
     std::deque<std::string> known_ids_;
     std::vector<New> new_;
     std::vector<Penalty> penalties_;
+    std::set<std::uint16_t> disqualified_, time_added_;
 };
 
 }

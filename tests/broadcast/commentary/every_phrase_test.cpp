@@ -114,6 +114,7 @@ std::vector<Case> every_job() {
         {"fastest_lap_time", plain(FastestLap{"Ann", "1:23.4", 0})},
         {"last_lap", plain(LastLap{"Ann", 0})},
         {"finisher_win", plain(Finisher{"Ann", 0, 1})},
+        {"finisher_provisional", plain(Finisher{"Ann", 0, 2, true})},
         {"finisher_podium", plain(Finisher{"Ann", 0, 3})},
         {"finisher_rest", plain(Finisher{"Ann", 0, 21})},
         {"race_finish", plain(RaceFinish{all, all[0], all[3]})},
@@ -368,7 +369,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
 
     check(rundown_lines(race, names), "rundown");
 
-    EXPECT_EQ(asked_for.size(), 145U);
+    EXPECT_EQ(asked_for.size(), 146U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

@@ -635,6 +635,54 @@ TEST_F(Calls, the_winner_whom_the_games_own_result_names) {
     EXPECT_THAT(lead_line(1).text, HasPattern(driver_of(1) + ".*" + driver_of(0)));
 }
 
+// A disqualified driver may stay on the track, and time penalties are added when all are home.
+TEST_F(Calls, no_winner_against_the_stewards) {
+    struct Case {
+        const char *command, *first_call, *result;
+        std::vector<std::int32_t> cars;
+        std::size_t wins;
+    };
+    const std::string a = driver_of(0), b = driver_of(1), c = driver_of(2), d = driver_of(3);
+    const std::string podium = fmt::format("{}.*{}.*{}", b, c, d), nobody = "^[^D]*$",
+                      second = b + ".*second";
+    for (const Case& given : {Case{"disqualified", "race_finish", podium.c_str(), {0}, 1},
+                              Case{"time_10", "finisher_provisional", nobody.c_str(), {0, 1}, 0},
+                              Case{"time_5", "finisher_win", second.c_str(), {2}, 1}}) {
+        race.frame.session.session_phase = phases::pre_session;
+        set_order({0, 1, 2, 3, 4, 5});
+        for (std::int32_t id = 0; id < 6; ++id) car(id).car_number = std::to_string(id);
+        run_until(now() + 5);
+        race.frame.session.session_phase = phases::running;
+        run_until(now() + 20);
+        for (const std::int32_t id : given.cars)
+            calls.penalty_published({.id = fmt::format("{} {}", given.command, id),
+                                     .race_number = std::to_string(id),
+                                     .command = given.command});
+        run_until(now() + 60);
+        said.clear();
+        race.frame.session.session_phase = phases::over;
+        for (std::int32_t id = 0; id < 6; ++id) {
+            car(id).has_finished = true;
+            run_until(now() + 9);
+        }
+        race.frame.session.session_phase = phases::after_session;
+        run_until(now() + 30);
+        SCOPED_TRACE(given.command);
+        EXPECT_TRUE(is_from(given.first_call, lead_line(0))) << lead_line(0).text;
+        const auto result = std::ranges::find(said, "race_finish", &Line::variant);
+        ASSERT_NE(result, said.end());
+        EXPECT_THAT(result->text, HasPattern(given.result));
+        const auto called_winner = [&](const Line& line) {
+            return line.variant == "finisher"
+                   && (is_from("finisher_win", line) || is_from("race_finish", line));
+        };
+        EXPECT_EQ(std::ranges::count_if(said, called_winner), given.wins);
+        const bool is_disqualified = given.command == std::string_view("disqualified");
+        const auto names_him = [&](const Line& line) { return line.text.find(a) != line.text.npos; };
+        EXPECT_FALSE(is_disqualified && std::ranges::any_of(said, names_him));
+    }
+}
+
 TEST_F(Calls, no_winner_who_may_have_been_the_second) {
     report_like_acc(false);
     set_order({0, 1, 2});
