@@ -193,6 +193,9 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
         if (last != session_.penalties->end() && last->second == penalty.code) continue;
         if (!tick.facts.is_race() && penalty.code != PenaltyCode::disqualified) continue;
         CarMemory& car = session_.cars[penalty.car];
+        // Two stewards may decide on one incident.
+        if (penalty.code == PenaltyCode::time && is_within(car.stewards_penalty, tick.now(), same_penalty))
+            continue;
         if (is_within(car.games_penalty, tick.now(), same_penalty))
             log_info("[COMMENTARY] LAN penalty for car {} skipped, ACC message already called it",
                      penalty.car);

@@ -304,6 +304,21 @@ TEST_F(Calls, say_which_stop_serves_the_stewards_penalty) {
     EXPECT_TRUE(std::ranges::none_of(said, speaks_of_it));
 }
 
+TEST_F(Calls, a_time_penalty_once_that_two_stewards_give) {
+    start_race();
+    car(2).car_number = "12";
+    run_until(20);
+    for (const char* id : {"a", "b"}) {
+        calls.penalty_published({.id = id, .race_number = "12", .command = "time_5"});
+        run_until(now() + 3);
+    }
+    run_until(60);
+    EXPECT_EQ(count("penalty"), 1);
+    calls.penalty_published({.id = "c", .race_number = "12", .command = "time_5"});
+    run_until(80);
+    EXPECT_EQ(count("penalty"), 2);
+}
+
 TEST_F(Calls, no_penalty_for_a_number_that_several_cars_have) {
     start_race();
     run_until(20);
