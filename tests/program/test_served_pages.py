@@ -79,6 +79,9 @@ class ServedPages(Studio):
             self.wait_for_text(other, "Somebody else directs")
         is_on = "document.querySelector('header button').ariaPressed"
         self.assertEqual([self.page(name, "run", is_on) for name in ("director", "second director")], ["false", "true"])
+        self.page("second director", "run", "void (window.isOld = true, location.reload())")
+        goes_on = "!window.isOld && !!document.querySelector('header [aria-pressed=true]')"
+        wait_until(lambda: self.page("second director", "run", goes_on), what="the reloaded page to direct")
 
         self.open("list", "/", STUDIO)
         self.click("list", "Copy URL")
