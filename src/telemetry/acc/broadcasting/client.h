@@ -31,7 +31,7 @@ struct Heard {
     std::optional<RealtimeUpdate> session;
     CarTable<Car> cars;
     CarTable<EntryListCar> entries;
-    std::deque<Event> events;               // the last 50, newest last
+    std::deque<Event> events;               // 50 at most, newest last
     std::optional<float> replay_starts_at;  // ms of session time from which the game can replay
     std::optional<Focus> focus_of_replay;   // wanted as soon as the replay plays
 };

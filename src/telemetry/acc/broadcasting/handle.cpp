@@ -165,7 +165,15 @@ void Client::handle(BroadcastingEvent event) {
             "event.time_ms={}ms)",
             *heard_.replay_starts_at, *session_time, event.time);
     }
-    if (heard_.events.size() == most_events) heard_.events.pop_front();
+    if (heard_.events.size() == most_events) {
+        // Forty cars report that many laps in little more than one, and a crash is still wanted for its
+        // replay.
+        const auto is_a_lap = [](const Event& each) {
+            return each.type == EventType::lap_completed || each.type == EventType::best_personal_lap;
+        };
+        const auto lap = std::ranges::find_if(heard_.events, is_a_lap);
+        heard_.events.erase(lap == heard_.events.end() ? heard_.events.begin() : lap);
+    }
     const auto lap_time_ms =
         event.type == EventType::best_session_lap ? lap_time_in(event.message) : std::nullopt;
     heard_.events.push_back({std::move(event), clock_->now(), session_time, lap_time_ms});

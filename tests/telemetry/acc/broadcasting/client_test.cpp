@@ -71,12 +71,14 @@ TEST_F(AccClient, learns_who_drives_and_forgets_it_with_the_session) {
     EXPECT_EQ(client->heard().entries.size(), 3U);
 }
 
-TEST_F(AccClient, keeps_the_last_fifty_events) {
+TEST_F(AccClient, keeps_the_last_fifty_events_and_a_crash_longer_than_laps) {
     enrol();
+    announce(4, "crash");
     for (int i = 0; i < 51; ++i) announce(5, std::to_string(i));
     talk();
     ASSERT_EQ(client->heard().events.size(), 50U);
-    EXPECT_EQ(client->heard().events.front().message, "1");
+    EXPECT_EQ(client->heard().events.front().message, "crash");
+    EXPECT_EQ(client->heard().events.at(1).message, "2");
     EXPECT_EQ(client->heard().events.back().message, "50");
 }
 
