@@ -85,31 +85,34 @@ std::optional<Response> PinGuard::check_race_control_pin(const Request& request)
     if (pin.empty())
         return forbidden("Race control PIN not configured. Set one in Settings to enable chat/camera");
     const std::string_view given = request.header("X-Race-Control-Pin").value_or("");
-    if (admits(request.peer, is_visible_ascii(given) ? given : "", pin)) return std::nullopt;
-    return forbidden("Invalid or missing X-Race-Control-Pin header");
+    return refuse(request.peer, is_visible_ascii(given) ? given : "", pin,
+                  "Invalid or missing X-Race-Control-Pin header");
 }
 
 Response PinGuard::verify_pin(const Request& request, const VerifyPinRequest& typed) {
     const std::string pin = settings_.get()->ui.overlay_server.race_control_pin;
-    const bool passes = pin.empty() || admits(request.peer, typed.pin, pin);
-    return passes ? json_response(ApiResponse{.ok = true}) : forbidden("Invalid PIN");
+    const auto refusal = pin.empty() ? std::nullopt : refuse(request.peer, typed.pin, pin, "Invalid PIN");
+    return refusal.value_or(json_response(ApiResponse{.ok = true}));
 }
 
-bool PinGuard::admits(const Peer& peer, std::string_view given, std::string_view pin) {
+std::optional<Response> PinGuard::refuse(const Peer& peer, std::string_view given, std::string_view pin,
+                                         const char* why) {
     const bool is_right = is_same_secret(given, pin);
-    if (peer.is_this_machine || given.empty()) return is_right;  // who names no PIN does not guess
+    const auto refusal = is_right ? std::nullopt : std::optional(forbidden(why));
+    if (peer.is_this_machine || given.empty()) return refusal;  // who names no PIN does not guess
     const Instant now = clock_.now();
     forget_old_guesses(now);
     Guesser& guesser = guessers_[peer.address];
-    if (guesser.is_locked_out) return false;
-    if (is_right) return true;
+    if (guesser.is_locked_out)
+        return json_response(ApiResponse{.error = "Too many wrong PINs: wait a minute."}, 429);
+    if (is_right) return std::nullopt;
     guesser.wrong.push_back(now);
     if (guesser.wrong.size() == most_wrong_pins) {
         guesser.is_locked_out = true;
         log_info("[OVERLAY SERVER] {} wrong PINs from {}: refused for a minute", most_wrong_pins,
                  peer.address);
     }
-    return false;
+    return refusal;
 }
 
 void PinGuard::forget_old_guesses(Instant now) {

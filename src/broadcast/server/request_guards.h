@@ -51,7 +51,9 @@ private:
         std::vector<Instant> wrong;  // within the last minute
         bool is_locked_out = false;
     };
-    [[nodiscard]] bool admits(const Peer& peer, std::string_view given, std::string_view pin);
+    // None: it is the PIN.
+    [[nodiscard]] std::optional<Response> refuse(const Peer& peer, std::string_view given,
+                                                 std::string_view pin, const char* why);
     void forget_old_guesses(Instant now);
 
     const settings::SettingsStore& settings_;

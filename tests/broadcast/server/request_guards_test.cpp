@@ -79,8 +79,11 @@ TEST_F(Pin, ten_wrong_ones_within_a_minute_lock_that_machine_out_for_a_minute) {
 
     verify(tablet, "0000");
     clock.advance(59s);
-    EXPECT_EQ(refusal(tablet, "1234"), wrong);
-    EXPECT_EQ(verify(tablet, "1234"), R"({"error":"Invalid PIN"})");
+    // No 403, behind which a page forgets its PIN
+    const std::string_view locked_out = R"({"error":"Too many wrong PINs: wait a minute."})";
+    EXPECT_EQ(guard.verify_pin({.peer = tablet}, {"1234"}).status, 429);
+    EXPECT_EQ(refusal(tablet, "1234"), locked_out);
+    EXPECT_EQ(verify(tablet, "1234"), locked_out);
     EXPECT_EQ(refusal(laptop, "1234") + refusal(here, "1234"), "");
     clock.advance(1s);
     EXPECT_EQ(refusal(tablet, "1234"), "");
