@@ -33,6 +33,10 @@ export type RoomAnswer = RoomNews & { ok: boolean; reason?: string; error?: stri
 export const pollRoom = (since: number) => ask<RoomAnswer>(`/api/race-control/poll-penalties?since=${since}`);
 export const safetyCarStatus = async () => (await ask<{ status: VscStatus }>("/api/race-control/vsc/status")).status;
 
+// The server opens no socket for a page that was found by a name: anybody can point one at it.
+const isAddress = /^(localhost|[\d.]+|\[.+\])$/i.test(location.hostname);
+export const wrongAddress = isAddress ? "" : "Open this page by the computer's IP address. By its name it gets nothing of the race.";
+
 export const backOff = (attempts: number) => Math.min(1000 * 2 ** attempts, 30_000);
 
 interface Listener {
