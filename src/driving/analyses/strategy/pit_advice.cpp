@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "driving/analyses/rivals/aim.h"
+#include "driving/analyses/strategy/race_fuel.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/race_moment.h"
 
@@ -48,7 +49,7 @@ PitAdvice pit_advice(const Tick& tick) {
     };
     if (!has_use_for_stop(tick)) return because(stay_out, "safetycar.why_no_need");
     if (pit_lane_is_closed(tick)) return because(stay_out, "safetycar.why_closed");
-    const bool has_no_choice = needs_service(tick) && !is_last_lap(tick);
+    const bool has_no_choice = needs_service(tick) && !needs_no_fuel_stop(tick) && !is_last_lap(tick);
     if (is_too_late_for_stop(tick) && !has_no_choice)
         return because(stay_out, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
 

@@ -98,6 +98,14 @@ struct SafetyCarPeriod : StopOwed {
         frame.tyre_wear = telemetry::Wheels{75, 75, 75, 75};
         tick.laps_driven = 13;
     }
+    // Less than he has to go
+    void has_fuel_for(float laps) {
+        frame.session.missing_mandatory_pits = 0;
+        config.levels["6"].enabled = true;  // FuelStrategy tells him what to save
+        frame.fuel_capacity = 100;
+        tick.fuel_per_lap = 3;
+        frame.fuel = 3 * laps;
+    }
 };
 
 struct BehindSafetyCar : testing::Test, SafetyCarPeriod {};
@@ -203,6 +211,22 @@ TEST_F(BehindSafetyCar, what_to_do) {
              for (auto& other : race.tick.standings.opponents) other.pit_stops = 1;
          }},
         {"safetycar.deploy_stay_out", [](SafetyCarPeriod& race) { race.tick.laps_to_go = 0.8F; }},
+        {"safetycar.deploy_stay_out",  // who saves a little gets home
+         [](SafetyCarPeriod& race) {
+             race.tick.laps_to_go = 2.8F;
+             race.has_fuel_for(2.7F);
+         }},
+        {"safetycar.deploy_pit_now",
+         [](SafetyCarPeriod& race) {
+             race.tick.laps_to_go = 2.8F;
+             race.has_fuel_for(1.4F);
+         }},
+        {"safetycar.deploy_pit_now",  // nobody tells him what to save
+         [](SafetyCarPeriod& race) {
+             race.tick.laps_to_go = 2.8F;
+             race.has_fuel_for(2.7F);
+             race.config.levels["6"].categories["level6_fuel_strategy"] = false;
+         }},
         {"safetycar.deploy_stay_out",  // a penalty cannot be served there
          [](SafetyCarPeriod& race) {
              race.frame.session.missing_mandatory_pits = 0;
