@@ -182,7 +182,8 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
     using enum Topic;
     using Balance = Summary::Setup::Balance;
     switch (*topic) {
-        case something_else: break;
+        case something_else:
+        case strategy: break;
         case pressures:
         case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), topic == pressures, texts);
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);

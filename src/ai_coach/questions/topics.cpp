@@ -61,7 +61,8 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
         if (!belongs_to_it) return std::nullopt;
     }
     const bool answers_with_figures = found == pressures || found == tires || found == fuel;
-    if (found == something_else || (answers_with_figures && asks_for_advice(question))) return std::nullopt;
+    const bool is_for_model = found == something_else || found == strategy;
+    if (is_for_model || (answers_with_figures && asks_for_advice(question))) return std::nullopt;
     return found;
 }
 

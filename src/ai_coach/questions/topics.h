@@ -17,11 +17,12 @@ enum class Topic : std::uint8_t {
     focus,
     lost_time,
     pace,
-    to_go,  // to the end of the session
+    strategy,  // before `to_go`: "How many laps left to my stop?", "Can I push until the end?"
+    to_go,     // to the end of the session
 };
 constexpr auto description(Of<Topic>) {
     return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "place", "setup",
-                       "understeer", "oversteer", "focus", "lost_time", "pace", "to_go");
+                       "understeer", "oversteer", "focus", "lost_time", "pace", "strategy", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:

@@ -51,6 +51,18 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"de", "Warum schiebt der über die Vorderachse?", Topic::understeer},
         {"es", "¿Por qué se me va de atrás?", Topic::oversteer},
         {"it", "Perché le macchine sottosterzano?", {}},
+        {"fr", "Encore combien de tours ?", Topic::to_go},
+        {"fr", "Combien de tours j'ai fait ?", {}},
+        {"fr", "Il reste combien de tours avant mon arrêt ?", {}},
+        {"en-us", "How many laps left before the pit window closes?", {}},
+        {"en-us", "How much time left in my stint?", {}},
+        {"en-us", "Can I push until the end?", {}},
+        {"en-us", "How much fuel for the last stint?", Topic::fuel},
+        {"de", "Wie viele Runden noch bis zum Stopp?", {}},
+        {"it", "Quanti giri mancano al pit stop?", {}},
+        {"es", "¿Cuánto queda para la parada?", {}},
+        {"pt", "Quantas voltas faltam pro box?", {}},
+        {"hi", "पिट स्टॉप में कितने लैप बाकी हैं?", {}},
     };
     for (const auto& [language, question, topic] : cases)
         EXPECT_EQ(topic_of(question, language), topic) << question;
