@@ -51,6 +51,8 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     }
     const driving::FuelStopPlan& plan = live.driving.fuel_stop;
     if (fuel.to_the_end != ToTheEnd::needs_stop || plan.kind != driving::FuelStopPlan::Kind::stop) return;
+    // Who stops for energy alone needs no fuel.
+    if (fuel.energy_ends_first && fuel.litres >= *to_go * fuel.burn_per_lap.value_or(0)) return;
     const float* tank = live.frame.fuel_capacity.if_told();
     fuel.to_add = std::ceil(plan.litres_to_add);
     // Whoever stops as late as he can has room for all but a lap's fuel.

@@ -190,6 +190,21 @@ TEST_F(Live, a_stop_for_fuel_has_its_amount) {
     EXPECT_TRUE(facts().fuel->takes_full_tank);
 }
 
+TEST_F(Live, who_stops_for_energy_adds_only_the_fuel_that_he_lacks) {
+    burns(3);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.ve_fraction = 0.3F;
+    frame.session.ve_per_lap = 0.05F;
+    snapshot.fuel = {.feasibility = "impossible", .is_known = true};
+    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop, .litres_to_add = 2};
+    snapshot.laps_to_go = 8;
+    EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::needs_stop);
+    EXPECT_FALSE(facts().fuel->to_add);
+    snapshot.laps_to_go = 20;
+    snapshot.fuel_stop.litres_to_add = 33;
+    EXPECT_EQ(facts().fuel->to_add, 33);
+}
+
 TEST_F(Live, one_line_says_what_another_does) {
     burns(3);
     frame.fuel = 5;
