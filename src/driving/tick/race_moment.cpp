@@ -37,8 +37,7 @@ bool is_behind_safety_car(const Tick& tick) { return tick.frame.session.is_neutr
 
 bool may_overtake(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    return !session.is_neutralized() && session.global_yellow != true
-           && session.flag_status != telemetry::flag_status::yellow;
+    return !session.is_neutralized() && session.flag_status != telemetry::flag_status::yellow;
 }
 
 bool is_last_lap(const Tick& tick) {

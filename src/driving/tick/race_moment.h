@@ -18,7 +18,8 @@ namespace driving {
 [[nodiscard]] bool is_field_strung_out(const Tick& tick);
 // A real or a virtual one
 [[nodiscard]] bool is_behind_safety_car(const Tick& tick);
-// Neither that nor a yellow flag forbids it. Who speaks of a fight at other times than `may_fight` asks this.
+// Neither that nor a yellow flag forbids it: his own, not one that is out elsewhere on the track. Who speaks
+// of a fight at other times than `may_fight` asks this.
 [[nodiscard]] bool may_overtake(const Tick& tick);
 
 // The driver crosses the line only once more: not even an empty tank can be filled on the way.

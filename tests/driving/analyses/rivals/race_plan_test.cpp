@@ -313,6 +313,8 @@ TEST_F(RacePlan, nobody_fights_under_yellow) {
     EXPECT_FALSE(is_any_heard());
     frame.session.flag_status = telemetry::flag_status::green;
     frame.session.global_yellow = true;
+    EXPECT_TRUE(is_any_heard()) << "it may be out in another sector";
+    frame.session.safety_car_status = telemetry::safety_car::full;
     EXPECT_FALSE(is_any_heard());
 }
 
