@@ -951,6 +951,11 @@ TEST_F(Feeds, who_stands_on_the_track_fights_nobody_and_is_out_once_he_is_gone) 
     };
     EXPECT_EQ(gaps(), (std::vector{false, false, false, true}));
     EXPECT_FALSE(feed<BattleBoxData>("battle_box")->ahead || feed<BattleBoxData>("battle_box")->behind);
+    frame.opponents.focused_car_id = 3;
+    cars()[0].speed = 0;
+    cars()[0].pit_status = telemetry::CarLocation::InPitBox;
+    run();
+    EXPECT_FALSE(feed<BattleBoxData>("battle_box")->ahead) << "while the leader changes tires";
     cars().erase(cars().begin() + 1);
     run();
     const auto rows = feed<TimingTowerData>("timing_tower")->entries;

@@ -165,10 +165,10 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
 // The games go on telling the gap with which a car has stopped on the track, and whoever comes by seems to
 // fight it. Where the leader stands, too, the race is stopped, and the gaps are those that count.
 void forget_gaps_to_stopped(Field& field, const std::vector<Car>& finished) {
-    if (field.cars.empty() || !drives(field.cars.front())) return;
+    if (field.cars.empty() || stands_on_track(field.cars.front())) return;
     bool follows_one = false;
     for (Car& car : field.cars) {
-        const bool has_stopped = is_on_track(car) && !drives(car) && !find_home(finished, car);
+        const bool has_stopped = stands_on_track(car) && !find_home(finished, car);
         if (has_stopped) car.delta_to_leader_ms.reset();
         if (has_stopped || follows_one) car.gap_to_front_ms.reset();
         follows_one = has_stopped;
@@ -356,9 +356,11 @@ bool is_on_track(const Car& car) {
     return car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
 }
 
-bool drives(const Car& car) {
+bool drives(const Car& car) { return is_on_track(car) && !stands_on_track(car); }
+
+bool stands_on_track(const Car& car) {
     constexpr float stands = 5;  // km/h
-    return is_on_track(car) && !(car.speed.value_or(NAN) < stands);
+    return is_on_track(car) && car.speed.value_or(NAN) < stands;
 }
 
 bool is_in_pit_lane(const Car& car) {

@@ -53,7 +53,8 @@ struct Field {
 [[nodiscard]] std::string shown_name(std::string_view name);
 [[nodiscard]] std::optional<std::string> manufacturer_of(const Car& car);
 [[nodiscard]] bool is_on_track(const Car& car);
-[[nodiscard]] bool drives(const Car& car);          // on the track, and does not stand
+[[nodiscard]] bool drives(const Car& car);  // on the track, and does not stand
+[[nodiscard]] bool stands_on_track(const Car& car);
 [[nodiscard]] bool is_in_pit_lane(const Car& car);  // or in its box
 
 }

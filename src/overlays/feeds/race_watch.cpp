@@ -220,7 +220,7 @@ void Retired::step(const Field& field, const telemetry::SessionContext& session,
 std::vector<Car> Retired::cars(Instant now) const {
     // Whose car stood on the track does not.
     const auto may_come_back = [](const Car& car) {
-        return std::chrono::seconds(is_on_track(car) && !drives(car) ? 0 : 10);
+        return std::chrono::seconds(stands_on_track(car) ? 0 : 10);
     };
     std::vector<Car> gone;
     for (const Seen& each : seen_)
