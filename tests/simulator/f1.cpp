@@ -162,7 +162,7 @@ void F1::send_cars(const Moment& moment, bool damage, bool now_and_then) {
 void F1::send_history(const Moment& moment) {
     if (driven_.empty()) return;
     const std::size_t car = packets_ % driven_.size();
-    send(f1_history(car, driven_[car], format_), moment);
+    send(f1_history(car, driven_[car], moment, format_), moment);
     F1Packet tyres(f1_only::tyre_sets, format_);
     tyres.fields().set(telemetry::Field<std::uint8_t>{telemetry::f1::header::size},
                        static_cast<std::uint8_t>(car));
@@ -173,7 +173,7 @@ void F1::send_history(const Moment& moment) {
 void F1::end_session(const Moment& moment) {
     constexpr std::uint64_t no_session = 0;
     const auto player = static_cast<std::size_t>(moment.player);
-    send(f1_history(player, driven_[player], format_), moment, no_session);
+    send(f1_history(player, driven_[player], moment, format_), moment, no_session);
     send_event(moment, "SEND");
     F1Packet session = session_packet(moment);
     session.fields().set(f1_only::session::is_paused, 1);

@@ -22,6 +22,16 @@ std::array<T, 4> wheels(const std::array<From, 4>& from) {
     return {number(2), number(3), number(0), number(1)};
 }
 std::uint8_t byte(int value) { return static_cast<std::uint8_t>(value); }
+
+// After each stop another one, as the rules ask for
+struct Compound {
+    std::uint8_t actual, visual;
+};
+Compound compound_of(const Moment& moment, std::size_t stint) {
+    constexpr Compound medium{18, 17}, hard{19, 18}, wet{8, 8};
+    return moment.choices.wets > 0 ? wet : stint % 2 == 0 ? medium : hard;
+}
+
 std::uint32_t milliseconds(double seconds) {
     return static_cast<std::uint32_t>(std::lround(std::max(seconds, 0.0) * 1000));
 }
@@ -186,7 +196,6 @@ void write_f1_telemetry(F1Packet& packet, std::size_t index, const CarState& car
 
 void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) {
     namespace c = f1::car_status;
-    constexpr std::uint8_t c3 = 18, medium = 17, wet = 8;
     const CarState& car = moment.cars[index];
     WrittenFields entry = packet.car(index);
     // In a race what is left at its end
@@ -204,8 +213,9 @@ void write_f1_status(F1Packet& packet, std::size_t index, const Moment& moment) 
     entry.set(c::max_rpm, 13'000);
     entry.set(f1_only::status::idle_rpm, 4'000);
     entry.set(f1_only::status::gears, 9);
-    entry.set(c::compound, moment.choices.wets > 0 ? wet : c3);
-    entry.set(c::visual_compound, moment.choices.wets > 0 ? wet : medium);
+    const Compound tyres = compound_of(moment, static_cast<std::size_t>(car.pit_stops));
+    entry.set(c::compound, tyres.actual);
+    entry.set(c::visual_compound, tyres.visual);
     entry.set(c::tyre_age, byte(static_cast<int>(car.laps_in_stint)));
     entry.set(f1_only::status::engine_power, as_float(600'000 * car.throttle));
     entry.set(f1_only::status::hybrid_power, as_float(120'000 * car.throttle));
@@ -249,7 +259,7 @@ void write_f1_result(F1Packet& packet, std::size_t index, const Moment& moment) 
     entry.set(r::penalties.in(packet.format), seconds_to_add(car));
 }
 
-F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, Format format) {
+F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, const Moment& moment, Format format) {
     namespace h = f1::session_history;
     namespace only = f1_only::history_entry;
     F1Packet packet(f1::PacketId::session_history, format);
@@ -257,7 +267,10 @@ F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, Format forma
     const auto best = std::ranges::min_element(laps, {}, &F1Lap::time);
     fields.set(h::car, byte(static_cast<int>(index)));
     fields.set(only::laps, byte(static_cast<int>(laps.size()) + 1));  // the present one, too
-    fields.set(only::stints, 1);
+    const auto stints = std::min(static_cast<std::size_t>(moment.cars[index].pit_stops) + 1, h::stints.count);
+    fields.set(only::stints, byte(static_cast<int>(stints)));
+    for (std::size_t stint = 0; stint < stints; ++stint)
+        fields.row(h::stints, stint).set(h::visual_compound, compound_of(moment, stint).visual);
     if (best != laps.end()) fields.set(h::best_lap, byte(static_cast<int>(best - laps.begin()) + 1));
     for (std::size_t lap = 0; lap < std::min(laps.size(), h::laps.count); ++lap) {
         WrittenFields entry = fields.row(h::laps, lap);

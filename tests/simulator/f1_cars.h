@@ -21,7 +21,8 @@ void write_f1_damage(F1Packet& packet, std::size_t index, const CarState& car, b
 void write_f1_result(F1Packet& packet, std::size_t index, const Moment& moment);
 
 // Those of one car, the newest lap last
-[[nodiscard]] F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, F1Packet::Format format);
+[[nodiscard]] F1Packet f1_history(std::size_t index, std::span<const F1Lap> laps, const Moment& moment,
+                                  F1Packet::Format format);
 [[nodiscard]] F1Packet f1_lap_positions(std::span<const std::vector<F1Lap>> driven, F1Packet::Format format);
 // Of the player's car alone
 [[nodiscard]] F1Packet f1_motion_ex(const CarState& car, F1Packet::Format format);

@@ -204,8 +204,11 @@ std::int32_t stops_to_make(const Packets& packets, const TelemetryData& frame) {
     constexpr int sprint = 3'600;                 // s of its clock; any other race has twice as much
     const bool asks_for_stop = frame.session.total_race_laps > longest_without
                                && packets.of(PacketId::session)[session::duration] != sprint;
-    const bool has_stopped = packets.car(PacketId::lap_data, packets.player())[lap_data::pit_stops] > 0;
-    return asks_for_stop && !has_stopped && !frame.on_wet_compound() ? 1 : 0;
+    const std::size_t player = packets.player(), compounds = packets.compounds(player);
+    // A new nose does not change them. Without their history every stop counts.
+    const bool has_changed =
+        compounds > 0 ? compounds > 1 : packets.car(PacketId::lap_data, player)[lap_data::pit_stops] > 0;
+    return asks_for_stop && !has_changed && !frame.on_wet_compound() ? 1 : 0;
 }
 
 }

@@ -102,6 +102,8 @@ namespace session_history {
 inline constexpr Field<std::uint8_t> car{29}, best_lap{32};  // which lap that is, counting from 1; 0: none
 inline constexpr Rows laps{36, 14, 100};
 inline constexpr Field<std::uint32_t> lap_time{0};  // ms
+inline constexpr Rows stints{1436, 3, 8};           // the present one, too
+inline constexpr Field<std::uint8_t> visual_compound{2};
 
 }
 namespace event {

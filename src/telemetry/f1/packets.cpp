@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include <set>
+
 namespace telemetry::f1 {
 namespace {
 
@@ -44,7 +46,7 @@ Result<> Packets::take(std::span<const std::byte> datagram) {
     packet.bytes.assign(datagram.begin(), datagram.end());
     if (type->id == PacketId::session && datagram.size() > session::safety_car.offset + 1)
         safety_car_ = fields[session::safety_car];
-    if (type->id == PacketId::session_history) note_best_lap(fields);
+    if (type->id == PacketId::session_history) note_history(fields);
     if (type->id == PacketId::participants) name_drivers();
     had_formation_lap_ |= safety_car_ == session::formation_lap;
     return {};
@@ -54,6 +56,7 @@ void Packets::follow_session(std::uint64_t session) {
     if (session != session_ && session_ != 0) {
         newest_.clear();
         best_laps_.clear();
+        compounds_.clear();
         drivers_.clear();
         safety_car_ = 0;
         had_formation_lap_ = false;
@@ -68,16 +71,26 @@ void Packets::follow_end(PacketId id, Fields packet) {
         is_session_over_ = true;
 }
 
-void Packets::note_best_lap(Fields history) {
-    const std::size_t number = history[session_history::best_lap];
+void Packets::note_history(Fields history) {
+    const std::size_t car = history[session_history::car], number = history[session_history::best_lap];
     const bool is_known = number > 0 && number <= session_history::laps.count;
-    best_laps_[history[session_history::car]] =
+    best_laps_[car] =
         is_known ? history.row(session_history::laps, number - 1)[session_history::lap_time] : 0;
+    std::set<std::uint8_t> compounds;
+    for (std::size_t stint = 0; stint < session_history::stints.count; ++stint)
+        compounds.insert(history.row(session_history::stints, stint)[session_history::visual_compound]);
+    compounds.erase(0);
+    compounds_[car] = compounds.size();
 }
 
 std::optional<std::int32_t> Packets::best_lap(std::size_t car) const {
     const auto found = best_laps_.find(car);
     return found == best_laps_.end() ? std::nullopt : when_positive(within_32_bits(found->second));
+}
+
+std::size_t Packets::compounds(std::size_t car) const {
+    const auto found = compounds_.find(car);
+    return found == compounds_.end() ? 0 : found->second;
 }
 
 // Online, who hides his name is "Player", like all others who do. Once told apart they keep their names, also

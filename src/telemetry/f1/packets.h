@@ -42,6 +42,8 @@ public:
 
     // ms
     [[nodiscard]] std::optional<std::int32_t> best_lap(std::size_t car) const;
+    // How many it has raced on. 0: the game has yet to tell
+    [[nodiscard]] std::size_t compounds(std::size_t car) const;
     // Of the car's driver, and of nobody else in the session. Empty: the game names him later, or never.
     [[nodiscard]] std::string driver(std::size_t car) const;
 
@@ -60,7 +62,7 @@ public:
 private:
     void follow_session(std::uint64_t session);
     void follow_end(PacketId id, Fields packet);
-    void note_best_lap(Fields history);
+    void note_history(Fields history);
     void name_drivers();
 
     struct Packet {
@@ -69,6 +71,7 @@ private:
     };
     std::map<PacketId, Packet> newest_;
     std::map<std::size_t, std::uint32_t> best_laps_;  // ms, by the car's index; 0: none
+    std::map<std::size_t, std::size_t> compounds_;    // by the car's index
     struct Driver {
         std::string told, shown;
     };

@@ -151,6 +151,23 @@ TEST_F(F1Frame, owes_another_compound_in_a_dry_race_of_some_length) {
     EXPECT_FALSE(frame().session.missing_mandatory_pits);
 }
 
+TEST_F(F1Frame, a_stop_without_another_compound_is_still_owed) {
+    session.fields.set(f1::session::type, 15);
+    session.fields.set(f1::session::laps, 44);
+    status.fields.set(Byte{29 + 26}, 17);
+    laps.fields.set(Byte{29 + 35}, 1);
+    Packet history{11, 1460};
+    const auto owed_after = [&](std::vector<std::uint8_t> compounds) {
+        for (std::size_t stint = 0; stint < compounds.size(); ++stint)
+            history.fields.set(Byte{1436 + 3 * stint + 2}, compounds[stint]);
+        EXPECT_TRUE(packets.take(history.bytes));
+        return frame().session.missing_mandatory_pits_count();
+    };
+    EXPECT_EQ(owed_after({17, 17}), 1) << "a new nose, and mediums again";
+    EXPECT_EQ(owed_after({17, 17, 18}), 0);
+    EXPECT_EQ(owed_after({7, 17, 0}), 0) << "it has rained";
+}
+
 TEST_F(F1Frame, places_who_comes_out_of_the_garage_on_the_track) {
     session.fields.set(f1::session::track_length, 5'000);
     laps.fields.set(Byte{29 + 33}, 2);
