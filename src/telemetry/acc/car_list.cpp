@@ -56,8 +56,9 @@ void SessionCar::enter(const broadcasting::EntryListCar& listed) {
 }
 
 bool SessionCars::begin_if_new(const broadcasting::RealtimeUpdate& session) {
-    const bool is_new =
-        session_ && (session_->index != session.session_index || session.session_time < session_->time);
+    const bool is_new = session_
+                        && (session_->index != session.session_index
+                            || broadcasting::has_begun_anew(session_->time, session.session_time));
     if (is_new) cars_.clear();
     session_ = {session.session_index, session.session_time};
     return is_new;

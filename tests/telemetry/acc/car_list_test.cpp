@@ -50,6 +50,22 @@ TEST(AccCarList, lets_the_car_gone_longest_make_room) {
     EXPECT_EQ(session.cars().find(302)->car_index, 302);
 }
 
+TEST(AccCarList, forgets_all_cars_when_the_session_begins_anew) {
+    SessionCars session;
+    const broadcasting::Car car{};
+    const auto remembers_at = [&](float time) {
+        const bool is_new = session.begin_if_new({.session_index = 1, .session_time = time});
+        const bool remembers = session.cars().find(0) != nullptr;
+        EXPECT_NE(is_new, remembers) << time;
+        session.merge({&car}, {});
+        return remembers;
+    };
+    session.merge({&car}, {});
+    EXPECT_TRUE(remembers_at(190'000));
+    EXPECT_TRUE(remembers_at(189'700)) << "the clock is not steady";
+    EXPECT_FALSE(remembers_at(3'000));
+}
+
 TEST(AccCarList, knows_whose_stops_it_has_not_seen) {
     SessionCars session;
     broadcasting::Car starter{}, late{};

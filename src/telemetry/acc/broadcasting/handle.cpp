@@ -60,11 +60,10 @@ void Client::handle(const RegistrationResult& result) {
 }
 
 void Client::handle(RealtimeUpdate update) {
-    constexpr float jitter_ms = 1000;
     const bool was_playing = heard_.session && heard_.session->is_replay_playing;
     if (heard_.session && heard_.session->session_index != update.session_index)
         begin_session(update);
-    else if (heard_.session && update.session_time < heard_.session->session_time - jitter_ms)
+    else if (heard_.session && has_begun_anew(heard_.session->session_time, update.session_time))
         begin_anew(update);
     if (was_playing != update.is_replay_playing) follow_replay(update);
     last_update_ = clock_->now();

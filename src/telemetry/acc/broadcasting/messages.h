@@ -72,6 +72,13 @@ struct RealtimeUpdate {
     LapRecord best_session_lap;
 };
 
+// The same session from its beginning, as when the host restarts a race. By its clock, which may step back a
+// little in between.
+[[nodiscard]] constexpr bool has_begun_anew(float session_time_before, float session_time) {
+    constexpr float jitter_ms = 1000;
+    return session_time < session_time_before - jitter_ms;
+}
+
 struct RealtimeCarUpdate {
     std::uint16_t car_index = 0, driver_index = 0;
     std::uint8_t driver_count = 0;
