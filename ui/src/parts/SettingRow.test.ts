@@ -50,13 +50,17 @@ test("a refused value says why, and the old one stands again", async () => {
   expect(field.value).toBe("20777");
 });
 
-test("a mistyped number is answered with what is possible, and nobody else is asked", async () => {
-  const written = await open({ at: "telemetry.f1_udp_port", limits: [1, 65535] });
-  for (const typed of ["207777", "0", "20777.5", ""]) {
-    const field = type("spinbutton", typed);
-    expect((await screen.findByRole("alert")).textContent).toBe("Enter a whole number from 1 to 65535.");
-    expect(field.value).toBe("20777");
-  }
+test.each([
+  ["207777", false, "Enter a whole number from 1 to 65535."],
+  ["0", false, "Enter a whole number from 1 to 65535."],
+  ["20777.5", false, "Enter a whole number from 1 to 65535."],
+  ["0.5", true, "Enter a number from 1 to 65535."],
+  ["", false, undefined],
+])("a number mistyped as '%s' is answered with what is possible, and nobody else is asked", async (typed, decimals, answer) => {
+  const written = await open({ at: "telemetry.f1_udp_port", limits: [1, 65535], decimals });
+  const field = type("spinbutton", typed);
+  await expect.poll(() => screen.queryByRole("alert")?.textContent).toBe(answer);
+  expect(field.value).toBe("20777");
   expect(written()).toEqual([]);
   type("spinbutton", "20778");
   expect(written()).toEqual([{ telemetry: { f1_udp_port: 20778 } }]);
