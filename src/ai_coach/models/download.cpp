@@ -3,6 +3,7 @@
 #include "ai_coach/models/catalogue.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/texts.h"
 #include "platform/http_client.h"
 #include "platform/read_file.h"
 #include "platform/temporary_file.h"
@@ -18,15 +19,11 @@ tl::unexpected<Error> was_interrupted() { return fail_with(interrupted, "Downloa
 
 std::string_view label_of(Digest::Kind kind) { return kind == Digest::Kind::md5 ? "MD5" : "SHA-256"; }
 
-// The pages know these words, to say them in the driver's language: "refusal." in assets/texts/pages/.
-const char* download_error_message(const Error& error) {
+std::string download_error_message(const Error& error) {
     switch (error.code) {
-        case platform::http_timed_out:
-            return "The download timed out. Please check your internet connection and try again.";
-        case platform::http_refused:
-            return "Could not reach the download server. Please check your internet connection and try "
-                   "again.";
-        default: return "A network error interrupted the download. Please try again.";
+        case platform::http_timed_out: return refusal("download_timed_out");
+        case platform::http_refused: return refusal("download_unreachable");
+        default: return refusal("download_broke_off");
     }
 }
 
@@ -143,6 +140,10 @@ Result<> create_folder(const fs::path& folder) {
     fs::create_directories(folder, error);
     if (error) return not_created("Failed to create directory: {}", error.message());
     return {};
+}
+
+std::string refusal(std::string_view key) {
+    return ui_texts_for_locale(Texts::english)[fmt::format("refusal.{}", key)];
 }
 
 std::string redact_urls(std::string_view text) {
