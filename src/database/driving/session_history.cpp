@@ -40,12 +40,14 @@ Result<SessionStats> get_session_stats(Database& db, std::int64_t session_id) {
     return stats;
 }
 
-Result<std::set<std::int64_t>> get_wet_sessions(Database& db) {
+Result<std::set<std::int64_t>> get_wet_sessions(Database& db, std::optional<std::int64_t> session) {
     // Beside MIN(), SQLite takes the other columns from the row that has it
     const auto sessions = TRY(
         db.rows<std::int64_t>({"SELECT session_id FROM (SELECT l.session_id, MIN(l.lap_time),", is_wet_lap,
                                "AS is_wet FROM laps l WHERE", is_good_lap, "AND NOT", began_slowly,
-                               "AND l.visited_pit_lane = 0 GROUP BY l.session_id) WHERE is_wet"}));
+                               "AND l.visited_pit_lane = 0 AND l.session_id BETWEEN IFNULL(?1, 0) AND",
+                               "IFNULL(?1, 9223372036854775807) GROUP BY l.session_id) WHERE is_wet"},
+                              session));
     return std::set(sessions.begin(), sessions.end());
 }
 

@@ -48,8 +48,9 @@ constexpr auto description(Of<SessionInfo>) {
                   field<&S::session_type>(), field<&S::track_layout>(), field<&S::is_wet>());
 }
 
-// Those whose best clean lap was driven in the wet: their times are not held against others.
-Result<std::set<std::int64_t>> get_wet_sessions(Database& db);
+// Those whose best clean lap was driven in the wet: their times are not held against others. Of one session
+// where it is given, which is much quicker.
+Result<std::set<std::int64_t>> get_wet_sessions(Database& db, std::optional<std::int64_t> session = {});
 
 // Newest first, with the figures of get_session_stats. Sessions without a game count for every game. Without
 // a layout those on all; an empty one is that of a game which has none.

@@ -31,7 +31,7 @@ Result<SessionReport> get_session_report(Database& db, std::int64_t session_id, 
             "SELECT track_name, car_name, game FROM sessions WHERE session_id = ?1", session_id)));
     report.laps = TRY(get_session_laps(db, session_id));
     report.map_lap_id = report.best_lap_id = best_clean_lap(report.laps);
-    report.is_wet = TRY(get_wet_sessions(db)).contains(session_id);
+    report.is_wet = TRY(get_wet_sessions(db, session_id)).contains(session_id);
     if (report.map_lap_id) report.map_trace = TRY(get_lap_map_points(db, *report.map_lap_id));
     report.coaching_tips = TRY(get_session_coaching_tips(db, session_id, level));
     std::erase_if(report.coaching_tips, std::not_fn(is_about_driving));
