@@ -283,8 +283,9 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
     if (lap_ms) {
         lap_time = driving::lap_time_phrase(*lap_ms);
         // Beaten by less than a tenth, nobody would hear a difference.
-        if (std::exchange(session_.fastest_lap_time, lap_time) == lap_time)
-            lap_time = driving::exact_lap_time(*lap_ms);
+        const bool sounds_like_last = lap_time == session_.fastest_lap_time;
+        session_.fastest_lap_time = lap_time;
+        if (sounds_like_last) lap_time = driving::exact_lap_time(*lap_ms);
     }
     tick.add(FastestLap{report.driver, std::move(lap_time), report.car}, report.time(), of_the_moment);
 }

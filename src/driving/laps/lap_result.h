@@ -36,7 +36,7 @@ struct LapNotes {
 
     bool is_valid = true;
     bool has_flashback = false;
-    bool was_neutralized = false;              // for a while: how long it took says nothing of his pace
+    bool was_neutralized = false;              // for a while, by a real or a virtual safety car
     std::optional<std::int32_t> begins_at_ms;  // on the lap's clock
     database::LapConditions conditions;
     LapActivity activity;

@@ -34,6 +34,7 @@ int familiarity(std::int32_t laps, std::int32_t sessions, bool is_new_layout) {
 }
 
 bool drives_evenly(Database& db, const DriverHistory::Session& session) {
+    // The newest of them that has laps: this one has none yet, and some are left without any.
     constexpr int sessions = 5, enough_laps = 5;
     const auto lately =
         get_consistency_trend(db, session.track, session.car, sessions, session.game, session.layout);

@@ -80,14 +80,16 @@ struct Filters {
 
     bool lacks_clean_laps(const Row& row) const {
         if (!row.support) return false;
-        const auto [laps, passes, with_symptom, is_late_surprise, is_beyond_chance] = *row.support;
+        const SymptomSupport& seen = *row.support;
         // A lead over the whole stint takes some laps to show.
         const std::size_t shows_late = is_about(row, About::slides) ? 1 : 0;
-        if (laps >= laps_to_judge && 2 * with_symptom + shows_late > passes && !is_late_surprise)
+        if (seen.clean_laps >= laps_to_judge && 2 * seen.passes_with_symptom + shows_late > seen.passes
+            && !seen.is_late_surprise)
             return false;
         const std::string why =
-            fmt::format("{} clean lap(s) (need {}), symptom in {} of {} pass(es){}", laps, laps_to_judge,
-                        with_symptom, passes, is_late_surprise ? ", for the first time in many laps" : "");
+            fmt::format("{} clean lap(s) (need {}), symptom in {} of {} pass(es){}", seen.clean_laps,
+                        laps_to_judge, seen.passes_with_symptom, seen.passes,
+                        seen.is_late_surprise ? ", for the first time in many laps" : "");
         if (row.session_id == context.live_session) {
             pipeline_log.info("[SETUP] CVX-5985: holding {} (issue {}) for {} - live session, {} so far",
                               row.label(), row.id(), variant, why);
@@ -283,7 +285,7 @@ struct Gate {
     std::string_view log_key;
     // What an earlier session has found does not wait for the gate to open: it would be made weeks later,
     // though nothing speaks for it any more.
-    bool is_answer = false;
+    bool settles_older_rows = false;
 };
 // The first that has a reason refuses the row.
 constexpr std::array gates{
@@ -311,7 +313,7 @@ bool is_stopped_at_a_gate(const Row& row, const Filters& pass) {
         pipeline_log.info("[SETUP] {}: {} {}{} for {} - {}", gate.log_key, expires ? "retiring" : "skipping",
                           row.label(), expires ? fmt::format(" from session {}", row.session_id) : "",
                           pass.variant, *why);
-        if (gate.is_answer && row.is_pending() && row.session_id != pass.context.live_session)
+        if (gate.settles_older_rows && row.is_pending() && row.session_id != pass.context.live_session)
             return pass.supersede(row);
         pass.decision.refuse(row, gate.reason);
         return true;

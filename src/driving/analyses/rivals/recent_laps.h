@@ -12,8 +12,8 @@ namespace driving {
 class RecentLaps {
 public:
     // What the game tells of the car in this tick. Some games count the lap a moment before they show its
-    // time. True: there is one lap more. The first lap, in the crowd, and one through the pits or under
-    // yellow say nothing of the pace.
+    // time. True: there is one lap more. The first lap, in the crowd, and one through the pits or behind a
+    // safety car say nothing of the pace.
     bool follow(std::int32_t lap_number, std::optional<std::int32_t> last_lap_ms, bool is_slowed, double now);
     bool follow(const telemetry::OpponentData& car, bool is_neutralized, double now);
     bool add(float seconds);

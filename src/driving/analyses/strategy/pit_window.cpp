@@ -97,7 +97,7 @@ void PitWindow::lap_done(const Tick& tick) {
 void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || is_last_lap(tick)) return;
     call_in(tick);
-    if (!stint_.stop_named_on && is_told_his_stop(tick)) stint_.stop_named_on = tick.frame.lap_number;
+    if (!stint_.stop_known_since && is_told_his_stop(tick)) stint_.stop_known_since = tick.frame.lap_number;
     const auto stop = mandatory_stop(tick);
     Line line = about_rules(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick, stop);
@@ -151,7 +151,7 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     if (Line brakes = about_brakes(tick)) return brakes;
     const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     const bool knows_lap =
-        is_told_his_stop(tick) && now - stint_.stop_named_on.value_or(now) < known_for_laps;
+        is_told_his_stop(tick) && now - stint_.stop_known_since.value_or(now) < known_for_laps;
     if (saves || reach.laps > window_laps || may_get_home_by_saving(tick, reach) || stint_.told_open
         || knows_lap)
         return std::nullopt;

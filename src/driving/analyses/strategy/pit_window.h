@@ -38,7 +38,7 @@ private:
         StintPace pace;
         bool told_open = false, told_tyres = false, told_brakes = false;
         bool owes_call = false;  // into the pits
-        std::optional<std::int32_t> stop_named_on, told_critical_lap;
+        std::optional<std::int32_t> stop_known_since, told_critical_lap;
         std::optional<float> told_fuel_to_add;  // l more than is set in the car
     };
     Stint stint_;

@@ -47,8 +47,8 @@ struct RacePlan : testing::Test, TickMaker {
             for (std::string& key : hear(analysis)) heard.push_back(std::move(key));
         return heard;
     }
-    void end_lap(auto& analysis, double time, bool under_yellow = false) {
-        LapResult lap{.notes = {.was_neutralized = under_yellow},
+    void end_lap(auto& analysis, double time, bool is_neutralized = false) {
+        LapResult lap{.notes = {.was_neutralized = is_neutralized},
                       .driven = {.lap_time = time, .start_speed = 180, .lap_number = frame.lap_number++}};
         tick.lap = &lap;
         if constexpr (requires { analysis.lap_done(tick); })
