@@ -27,7 +27,7 @@ DebouncedButton::Edge DebouncedButton::step(bool is_down, Instant now) {
 }
 
 bool MicrophoneCheck::is_available(const std::string& name, Instant now, const std::function<bool()>& ask) {
-    if (name == name_ && checked_at_ && now - *checked_at_ < 60s) return available_;
+    if (available_ && name == name_ && checked_at_ && now - *checked_at_ < 60s) return true;
     name_ = name;
     checked_at_ = now;
     if (const bool is_there = ask(); is_there != std::exchange(available_, is_there))
@@ -60,7 +60,8 @@ void PushToTalk::look(const std::stop_token& stop) {
 void PushToTalk::press() {
     const std::string device = parts_.settings()->audio.input_device;
     const auto is_there = [&] { return find_microphone(parts_.devices, device).has_value(); };
-    if (!microphone_.is_available(device, parts_.clock.now(), is_there)) return;
+    if (!microphone_.is_available(device, parts_.clock.now(), is_there))
+        return tell_that_it_is_lost("ptt.no_microphone");
     log_info("PTT pressed - starting voice recognition");
 
     const RecogniserStatus model = parts_.recogniser.status();
@@ -79,6 +80,7 @@ void PushToTalk::press() {
     if (started) return log_info("PTT: Voice capture started successfully");
     log_error("PTT: Failed to start voice listening: {}", started.error().text);
     microphone_.forget();
+    tell_that_it_is_lost("ptt.no_microphone");
 }
 
 // Aloud, since the window lies behind the game, and in the same words there.

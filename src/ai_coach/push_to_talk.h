@@ -24,7 +24,7 @@ private:
     std::optional<Instant> pending_since_;
 };
 
-// Whether the microphone is there. The system is asked once a minute at most.
+// Whether the microphone is there. One that was is not asked for again within a minute.
 class MicrophoneCheck {
 public:
     [[nodiscard]] bool is_available(const std::string& name, Instant now, const std::function<bool()>& ask);

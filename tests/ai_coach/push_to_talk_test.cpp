@@ -114,7 +114,7 @@ TEST_F(Button, a_question_that_nobody_hears_is_answered_by_what_is_missing) {
     EXPECT_THAT(asked, IsEmpty());
 }
 
-TEST_F(Button, a_microphone_that_comes_back_is_found_within_a_minute) {
+TEST_F(Button, a_microphone_that_is_gone_is_named_until_it_is_back) {
     ASSERT_TRUE(recogniser.run_whisper_load({}));
     ask(1);
     const auto plugged_in = std::exchange(microphones.listed, {});
@@ -123,10 +123,8 @@ TEST_F(Button, a_microphone_that_comes_back_is_found_within_a_minute) {
     ask(2);
     EXPECT_EQ(log.count("Failed to start voice listening"), 1U);
     EXPECT_EQ(log.count("'default' is now unavailable"), 1U);
+    EXPECT_THAT(*said.lock(), ElementsAre("ptt.no_microphone", "ptt.no_microphone"));
     microphones.listed = plugged_in;
-    clock.advance(59s);
-    ask(2);
-    clock.advance(1s);
     ask(4);
     EXPECT_THAT(asked, ElementsAre("Focus", "Corner(5)"));
 }
