@@ -27,8 +27,13 @@ bool runs_f1(const Programs& programs) {
     });
 }
 
+// The second is Steam's, the third the Store's.
 bool runs_forza(const Programs& programs) {
-    return std::ranges::find(programs, "ForzaMotorsport.exe") != programs.end();
+    constexpr std::string_view names[] = {"forzamotorsport.exe", "forza_steamworks_release_final.exe",
+                                          "forza_gaming.desktop.x64_release_final.exe"};
+    return std::ranges::any_of(programs, [&](const std::string& program) {
+        return std::ranges::find(names, lower_ascii(program)) != std::end(names);
+    });
 }
 
 std::optional<GameKind> acc_or_ac(const GameEvidence& evidence) {

@@ -28,6 +28,9 @@ TEST(GameDetection, weighs_blocks_and_processes) {
         {{}, {"acevo_pmf_graphics"}, "", {GameKind::ACEvo}},
         {{"AMS2AVX.exe"}, {}, "", {GameKind::AMS2}},
         {{"ForzaMotorsport.exe"}, {}, "", {GameKind::Forza}},
+        {{"forza_steamworks_release_final.exe"}, {}, "", {GameKind::Forza}},
+        {{"forza_gaming.desktop.x64_release_final.exe"}, {}, "", {GameKind::Forza}},
+        {{"ForzaHorizon5.exe"}, {}, "", {}},
         {{"F1_25.exe"}, {}, "", {GameKind::F1}},
         {{"F1_25.exe", "AMS2AVX.exe"}, {}, "", {GameKind::AMS2, GameKind::F1}},
         {{"F1_25.exe"}, {"$R3E"}, "", {GameKind::F1}},  // another tool still holds RaceRoom's block
