@@ -1,6 +1,7 @@
 #include "app/single_instance.h"
 
 #include "app/app_context.h"
+#include "app/edition.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/folders.h"
@@ -8,6 +9,7 @@
 #include "platform/user_socket.h"
 #include "shell/message_box.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <thread>
 
@@ -20,11 +22,14 @@ std::filesystem::path meeting_point(const std::filesystem::path& folder) {
     return folder / fmt::format("{}-siw", identifier);
 }
 
-// The folder where it was started and its arguments, separated by NUL.
+// The folder where it was started and its arguments, separated by NUL. The edition is one of them, however it
+// was chosen.
 std::string greeting(Arguments arguments) {
     std::error_code unreadable;
     std::string text = std::filesystem::current_path(unreadable).string();
     for (const char* argument : arguments) text.append(1, '\0').append(argument);
+    if (edition_from_environment() == names::Edition::broadcast)
+        text.append(1, '\0').append(broadcast_argument);
     return text;
 }
 
@@ -72,7 +77,10 @@ void hear_second_starts(SecondStart called) {
     auto listener = platform::hear_messages(
         meeting_point(*folder),
         [called = std::move(called)](const std::string& text, std::function<void()> answer) {
-            called(links_among(split(text, '\0')), std::move(answer));
+            const auto arguments = split(text, '\0');
+            const bool broadcasts = std::ranges::count(arguments, broadcast_argument) > 0;
+            called(broadcasts ? names::Edition::broadcast : names::Edition::coaching, links_among(arguments),
+                   std::move(answer));
         });
     if (!listener) return log_warning("[SINGLE-INSTANCE] Later starts go unheard: {}", listener.error().text);
     listener->detach();

@@ -1,4 +1,6 @@
 #pragma once
+#include "names/edition.h"
+
 #include <functional>
 #include <span>
 #include <string>
@@ -13,10 +15,11 @@ using Arguments = std::span<const char* const>;  // the program's own path first
 // ends.
 [[nodiscard]] bool claim_single_instance(Arguments arguments);
 
-// Hears of a later start, with the corvex: links that it was given, on a thread of its own. Once the window
-// has come forward it calls `answer`; without that the user of the later start is told that this program
-// hangs.
-using SecondStart = std::function<void(std::vector<std::string> links, std::function<void()> answer)>;
+// Hears of a later start, of either edition, with the corvex: links that it was given, on a thread of its
+// own. Once the window has come forward it calls `answer`; without that the user of the later start is told
+// that this program hangs.
+using SecondStart =
+    std::function<void(names::Edition, std::vector<std::string> links, std::function<void()> answer)>;
 void hear_second_starts(SecondStart called);
 
 // Those arguments that are links to this program.

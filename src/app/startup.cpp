@@ -9,6 +9,7 @@
 #include "app/source_of_updates.h"
 #include "app/start_subsystems.h"
 #include "base/log.h"
+#include "coaching/coaching_warning.h"
 #include "commands/all.h"
 #include "commands/run.h"
 #include "database/sqlite/error.h"
@@ -45,8 +46,11 @@ private:
     std::vector<shell::PageCall> waiting_;
 };
 
-void come_forward(AppState& state, const std::vector<std::string>& links) {
-    if (!links.empty()) state.windows.emit({"links-opened"}, to_json(links));
+void come_forward(AppState& state, names::Edition wanted, const std::vector<std::string>& links) {
+    if (!links.empty())
+        state.windows.emit({"links-opened"}, to_json(links));
+    else if (wanted != state.edition)
+        coaching::coaching_warning.emit(state.emit, {.message_key = "toast.one_edition"});
     if (shell::Window* window = state.windows.find("main")) {
         window->bring_to_front();
         log_info("Second instance blocked - focusing existing window");
@@ -65,12 +69,13 @@ void open_main_window(const AppContext& context, AppState& state) {
 void start_what_needs_windows(AppState& state) {
     log_info("[STARTUP] The main window exists, starting what needs it");
     log_info("[STARTUP] App handle available for event emission");
-    hear_second_starts([&state](std::vector<std::string> links, std::function<void()> answer) {
-        state.windows.post([&state, links = std::move(links), answer = std::move(answer)] {
-            come_forward(state, links);
-            answer();
+    hear_second_starts(
+        [&state](names::Edition wanted, std::vector<std::string> links, std::function<void()> answer) {
+            state.windows.post([&state, wanted, links = std::move(links), answer = std::move(answer)] {
+                come_forward(state, wanted, links);
+                answer();
+            });
         });
-    });
     for (const auto& start : state.with_windows) start();
     log_info("[STARTUP] Setup complete");
 }

@@ -56,6 +56,10 @@ class Start(unittest.TestCase):
             first.wait_for_log("Second instance blocked - focusing existing window")
             self.assertEqual(wait_until(lambda: first.script("return links"), what="the link"), ["corvex:room/7"])
             wait_until(lambda: first.script("return document.visibilityState") == "visible", what="the window")
+            other_edition = Program("--broadcast", data=self.data).start(drive=False)
+            self.assertEqual(other_edition.wait_for_end(), 0)
+            wait_until(lambda: "can't run at the same time" in first.script(
+                "return document.querySelector('.toasts').innerText"), what="why the other edition does not start")
 
             first.process.send_signal(signal.SIGSTOP)
             hangs = Program(data=self.data, DISPLAY="").start(drive=False)
