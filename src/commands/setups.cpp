@@ -1,6 +1,7 @@
 #include "commands/all.h"
 #include "commands/reading.h"
 #include "settings/settings_store.h"
+#include "setups/exporter/exporter.h"
 #include "setups/history/evolution.h"
 #include "setups/planned_changes.h"
 #include "setups/step/garage_setup.h"
@@ -39,6 +40,8 @@ void add_setups(Commands& commands) {
                  });
     commands.add(In::order, "get_garage_setup",
                  [](const setups::GarageSetup& in_garage) { return *in_garage.name.get(); });
+    commands.add(In::order, "get_unsaved_setup",
+                 [](const setups::Exporter& exporter) { return exporter.unsaved(); });
     commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",
                                 [](const NewestChanges& asked, database::Store& store, const Texts& texts) {
                                     return setups::get_applied_setup_changes(*store.read.lock(), texts,

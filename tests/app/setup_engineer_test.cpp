@@ -213,6 +213,25 @@ TEST_F(SetupEngineer, a_game_without_a_folder_is_told_of_once) {
     EXPECT_THAT(findings.get()->value().issues, testing::Not(IsEmpty()));
 }
 
+TEST_F(SetupEngineer, a_file_that_was_refused_is_told_of_once_and_comes_when_the_driver_is_back_in_the_box) {
+    std::filesystem::create_directories(setups_folder().parent_path());
+    std::ofstream(setups_folder()) << "in the way";
+    join();
+    run(150s);
+    EXPECT_EQ(log.count("Failed to auto-export"), 3) << "once a minute";
+    EXPECT_EQ(times_heard("couldn't save your setup"), 1);
+
+    leave_pits();
+    run(100s);
+    EXPECT_EQ(log.count("Failed to auto-export"), 3) << "he could not load it";
+    std::filesystem::remove(setups_folder());
+    come_in();
+    EXPECT_THAT(files(), ElementsAre(practice_file));
+    run(150s);
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 1);
+    EXPECT_EQ(times_heard("couldn't save your setup"), 1);
+}
+
 // The queue keeps two minutes between the ready line and this one.
 class DialItIn : public SetupEngineer {
 protected:

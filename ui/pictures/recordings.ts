@@ -159,6 +159,7 @@ export const everything: Recording = {
   detect_running_game: null,
   is_telemetry_off: false,
   is_telemetry_port_taken: false,
+  get_unsaved_setup: null,
   connect_to_game: null,
   show_main_window: null,
   update_config: [],
@@ -280,6 +281,10 @@ export const pictures: Record<string, Picture> = {
   "progress-refused": { path: "/review/progress", answers: { get_session_progression: damaged } },
   setup: { path: "/car/setup" },
   "setup-advisory": { path: "/car/setup", answers: { get_setup_plans: [advisory], get_applied_setup_changes: [] } },
+  "setup-unsaved": {
+    path: "/car/setup",
+    answers: { get_unsaved_setup: { game: "acc", folder: "C:\\Users\\Jörg\\Documents\\Assetto Corsa Competizione\\Setups", reason: "Access is denied." } },
+  },
   "setup-nothing": {
     path: "/car/setup",
     answers: {

@@ -30,7 +30,7 @@ Setups::Setups(AppState& state, settings::SettingsStore& settings, Storage& stor
         return setups::export_for_race_garage(exporter, garage);
     });
     state.before_exit.emplace_back([this] { exporter.drain(std::chrono::seconds(2)); });
-    state.modules.offer(baselines, in_garage);
+    state.modules.offer(baselines, in_garage, exporter);
 }
 
 std::function<void(const driving::LapResult&, database::Database&)> Setups::plug_in_steps(

@@ -369,6 +369,16 @@ private:
     }
 
     Result<fs::path> write_file(const ManagedSetup& setup, VariantKey variant) {
+        Result<fs::path> written = compose_and_write(setup, variant);
+        if (written) bench_.unsaved.set(std::nullopt);
+        if (written || written.error().code != not_saved) return written;
+        const std::string& why = written.error().text;  // what the system says stands last
+        bench_.unsaved.set(UnsavedSetup{std::string(names::game(seat_.game).id), place_.setups_dir.string(),
+                                        why.substr(why.rfind(": ") + 2)});
+        return written;
+    }
+
+    Result<fs::path> compose_and_write(const ManagedSetup& setup, VariantKey variant) {
         const auto evo_baseline = bench_.evo_baseline(seat_, variant.wet);
         const auto& stints = setup.variant(variant).stints;
         const SetupFileOrder file{seat_.game, setup,    variant,           own_file_,
@@ -380,7 +390,9 @@ private:
         }
         const auto stops = stints ? std::optional(stints->stints - 1) : std::nullopt;
         const auto path = exported_setup_path(place_, export_label(variant, air_temp(), stops));
-        if (!path) return fail("no folder for {}/{} variant={}", seat_.car, seat_.track, variant.text());
+        if (!path)
+            return fail_with(path.error().code, fmt::format("no folder for {}/{} variant={}: {}", seat_.car,
+                                                            seat_.track, variant.text(), path.error().text));
         const WrittenSetup written = TRY(build_setup_file(bench_.files, *path, file));
         step_log.info("[SETUP] {}: {}",
                       written.changed ? "Auto-exported setup to" : "Setup unchanged, file left as it was",

@@ -48,8 +48,11 @@ bool Exporter::drain(std::chrono::milliseconds limit) const {
 void Exporter::work_off(Receiver<Order> orders) {
     auto db = open_own_connection(parts_.store);
     if (!db) return setup_log.error("[SETUP] The exporter cannot open the database: {}", db.error().text);
-    Workbench bench{
-        .parts = parts_, .db = std::move(*db), .published = prepared_, .book = ExportBook(last_export_)};
+    Workbench bench{.parts = parts_,
+                    .db = std::move(*db),
+                    .published = prepared_,
+                    .unsaved = unsaved_,
+                    .book = ExportBook(last_export_)};
     std::deque<Order> waiting;
     const auto next = [&] {
         if (!waiting.empty()) return orders.try_receive();

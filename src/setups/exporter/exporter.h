@@ -5,6 +5,7 @@
 #include "setups/cars/limits.h"
 #include "setups/events.h"
 #include "setups/exporter/last_export.h"
+#include "setups/exporter/unsaved_setup.h"
 #include "setups/issues/lever_history.h"
 #include "setups/managed_setup.h"
 #include "setups/seat.h"
@@ -66,6 +67,7 @@ public:
 
     [[nodiscard]] std::shared_ptr<const PreparedCar> prepared() const { return prepared_.get(); }
     [[nodiscard]] std::shared_ptr<const LastExport> last_export() const { return last_export_.get(); }
+    [[nodiscard]] std::optional<UnsavedSetup> unsaved() const { return *unsaved_.get(); }
 
 private:
     void work_off(Receiver<Order> orders);
@@ -73,6 +75,7 @@ private:
     ExporterParts parts_;
     Snapshot<PreparedCar> prepared_;
     Snapshot<LastExport> last_export_;
+    Snapshot<std::optional<UnsavedSetup>> unsaved_;
     std::jthread thread_;
     Sender<Order> orders_;  // goes first, which ends the thread
 };

@@ -71,7 +71,7 @@ struct Exported {
 };
 
 // Errors with a code: `no_baseline` (formats/setup_file.h), and these.
-enum ExportError : std::uint8_t { no_setup_folder = 2, store_busy, no_baseline_before_garage, fixed_setup };
+enum ExportError : std::uint8_t { no_setup_folder = 3, store_busy, no_baseline_before_garage, fixed_setup };
 
 struct ExportAnswer {
     ExportOrder order;

@@ -17,6 +17,7 @@ struct Workbench {
     const ExporterParts& parts;
     database::Database db;  // read-only, with the samples attached
     Snapshot<PreparedCar>& published;
+    Snapshot<std::optional<UnsavedSetup>>& unsaved;
     ExportBook book;
     SetupDatabase setups = {};
     StoreWriter writer = StoreWriter(parts.store, *db.program().clock);

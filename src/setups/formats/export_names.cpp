@@ -4,6 +4,7 @@
 #include "names/letters.h"
 #include "names/track_identity.h"
 #include "platform/find_path.h"
+#include "setups/formats/setup_file.h"
 #include "setups/garages/garage.h"
 #include "setups/log_target.h"
 
@@ -120,16 +121,16 @@ std::string export_label(VariantKey variant, std::int32_t temperature, std::opti
                        stops ? fmt::format(" {}-Stop", *stops) : "");
 }
 
-std::optional<fs::path> exported_setup_path(const ExportPlace& place, std::string_view label) {
+Result<fs::path> exported_setup_path(const ExportPlace& place, std::string_view label) {
     const auto folder = export_folder(place);
-    if (!folder) return std::nullopt;
+    if (!folder) return fail("its name is not the name of a folder");
     const Garage& garage = *garage_of(place.game);
     std::error_code error;
     fs::create_directories(*folder, error);
     if (error) {
         setup_log.warning("[SETUP] Failed to create {} setup directory {}: {}", garage.label,
                           folder->string(), error.message());
-        return std::nullopt;
+        return fail_with(not_saved, error.message());
     }
     return *folder / fmt::format("{}{}.{}", prefix_of(garage, place), label, garage.extension);
 }

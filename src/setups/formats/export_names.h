@@ -1,4 +1,5 @@
 #pragma once
+#include "base/result.h"
 #include "names/games.h"
 #include "setups/variant_key.h"
 
@@ -36,9 +37,9 @@ struct ExportPlace {
 [[nodiscard]] std::string export_label(VariantKey variant, std::int32_t temperature,
                                        std::optional<std::int32_t> stops = {});
 
-// Creates the folder, but not the file.
-[[nodiscard]] std::optional<std::filesystem::path> exported_setup_path(const ExportPlace& place,
-                                                                       std::string_view label);
+// Creates the folder, but not the file. Fails as `not_saved` (setup_file.h) where it cannot.
+[[nodiscard]] Result<std::filesystem::path> exported_setup_path(const ExportPlace& place,
+                                                                std::string_view label);
 
 // RaceRoom keeps the setups of all cars in one folder, and a file's name begins with this.
 [[nodiscard]] std::string raceroom_file_prefix(std::string_view car);

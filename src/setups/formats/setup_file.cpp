@@ -27,7 +27,7 @@ Result<WrittenSetup> compose_and_store(ExportFiles& files, const fs::path& path,
     const std::string bytes = TRY(garage.compose(order, own_file));
     const Result<bool> changed = files.write_if_changed(path, bytes);
     if (changed) return WrittenSetup{path, *changed};
-    return fail("IO error for {}: {}", path.string(), changed.error().text);
+    return fail_with(not_saved, fmt::format("IO error for {}: {}", path.string(), changed.error().text));
 }
 
 }

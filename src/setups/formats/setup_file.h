@@ -27,8 +27,9 @@ struct WrittenSetup {
     bool changed;
 };
 
-// A missing baseline is no fault. The text of its error holds this, too: "NO_BASELINE:".
-enum SetupFileError : std::uint8_t { no_baseline = 1 };
+// A missing baseline is no fault. The text of its error holds this, too: "NO_BASELINE:". That of a file which
+// the system, or a file of the driver's, keeps from being written ends with the reason.
+enum SetupFileError : std::uint8_t { no_baseline = 1, not_saved };
 [[nodiscard]] Result<> has_baseline(const SetupFileOrder& order);
 
 [[nodiscard]] Result<WrittenSetup> build_setup_file(ExportFiles& files, const std::filesystem::path& path,

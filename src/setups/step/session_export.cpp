@@ -122,9 +122,24 @@ void announce_pressures(StepState& state, const ExportOrder& order) {
     state.session.lines.hold(std::move(held));
 }
 
+// Only the user can help: the folder is read-only, its disk full, or Windows keeps it from unknown programs.
+void take_refusal(StepState& state, const ExportOrder& order) {
+    if (order.variant.session == SessionKind::race) return;  // he could load nothing
+    if (order.occasion <= Occasion::weather_change) state.session.refused = order.occasion;
+    if (!std::exchange(state.told_of_refusal, true))
+        state.session.lines.hold({.line = engineers_line("setup.not_saved"), .is_for_box = true});
+}
+
+void try_refused_again(StepState& state, const FrameTick& tick) {
+    auto& refused = state.session.refused;
+    if (refused && tick.frame->is_in_pit && tick.at - state.session.tried_at >= std::chrono::minutes(1))
+        want_export(state, *std::exchange(refused, std::nullopt) == Occasion::session_change);
+}
+
 void take_failure(StepState& state, const ExportOrder& order, int code) {
     constexpr int most_retries = 6;
     SessionState& session = state.session;
+    if (code == not_saved) return take_refusal(state, order);
     if (code == no_setup_folder || code == fixed_setup) session.gets_no_file = true;
     if (code != no_baseline && code != no_baseline_before_garage) return;
     if (order.occasion <= Occasion::weather_change && session.retries < most_retries) {
@@ -168,6 +183,7 @@ void export_when_due(StepState& state, const FrameTick& tick, const SessionWatch
     const auto& session = tick.frame->session;
     auto& pending = state.session.pending;
     if (news.new_session || news.weather_turned) want_export(state, news.new_session);
+    try_refused_again(state, tick);
     if (!gets_files(state)) pending.reset();
     // While the driver has it switched off, the file waits for the switch.
     if (!pending || !writes_files(state, tick) || !temperatures_ready(session, state.car->seat.game)) return;
@@ -184,6 +200,7 @@ void export_when_due(StepState& state, const FrameTick& tick, const SessionWatch
     if (!is_session_change && session_kind(session) == SessionKind::race)
         return step_log.info(
             "[SETUP] CVX-2504: Suppressing mid-race setup export in telemetry loop (weather change)");
+    state.session.tried_at = tick.at;
     post(state,
          order_for(state, is_session_change ? Occasion::session_change : Occasion::weather_change, tick));
 }
@@ -192,7 +209,11 @@ void take_answers(StepState& state) {
     while (const auto answer = state.session.answers.second.try_receive()) {
         const auto& [order, result] = *answer;
         state.session.awaits_answer = false;
-        if (result && result->path) state.parts.in_garage.name.set(result->path->stem().string());
+        if (result && result->path) {
+            state.parts.in_garage.name.set(result->path->stem().string());
+            state.session.refused.reset();
+            state.told_of_refusal = false;
+        }
         if (!result)
             take_failure(state, order, result.error().code);
         else if (!result->path)

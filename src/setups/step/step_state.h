@@ -54,6 +54,9 @@ struct SessionState {
     };
     std::optional<PendingExport> pending = {};
     int retries = 0;
+    // What the game's folder would not take. It is tried again in the box, where the driver can load it.
+    std::optional<Occasion> refused = {};
+    Instant tried_at = {};
     bool gets_no_file = false;                       // the game has no folder, or the series a fixed setup
     Answers answers = make_channel<ExportAnswer>();  // those to an earlier session's orders go nowhere
     bool awaits_answer = false;
@@ -87,6 +90,7 @@ struct StepState {
         bool is_untold = false;
     } menus = {};
     std::set<CarAndTrack> told_of_no_baseline = {};
+    bool told_of_refusal = false;
     driving::PendingWrites writes = {};
     HistoryKeeper history = {};
     telemetry::RaceClock race_clock = {};

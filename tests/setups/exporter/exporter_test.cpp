@@ -182,6 +182,25 @@ TEST_F(Orders, a_file_that_cannot_be_written_changes_nothing) {
     EXPECT_EQ(exporter.last_export()->number, 0);
 }
 
+TEST_F(Orders, a_folder_that_takes_no_file_is_named_until_it_does) {
+    const auto track = setups_folder();
+    fs::create_directories(track / "Corvex Practice Dry 24C.json");
+    EXPECT_EQ(run(session_change).error().code, not_saved);
+    const auto unsaved = exporter.unsaved().value();
+    EXPECT_EQ(unsaved.game, "acc");
+    EXPECT_EQ(fs::path(unsaved.folder), track.parent_path().parent_path());
+    EXPECT_EQ(unsaved.reason, "something other than a file has this name");
+
+    fs::remove_all(track);
+    std::ofstream(track) << "in the way";
+    EXPECT_EQ(run(session_change).error().code, not_saved);
+    EXPECT_NE(exporter.unsaved().value().reason, unsaved.reason);
+
+    fs::remove(track);
+    EXPECT_TRUE(run(session_change));
+    EXPECT_FALSE(exporter.unsaved());
+}
+
 TEST_F(Orders, a_pressure_step_is_half_a_psi_and_reaches_every_variant_of_its_weather) {
     ASSERT_TRUE(run(session_change));
     post_setup_change(exporter, seat, [](ManagedSetup& setup) {

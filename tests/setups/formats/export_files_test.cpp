@@ -112,7 +112,7 @@ TEST_F(Exports, ANameThatIsAPathCreatesNothingAnywhere) {
     const auto before = entries();
     for (const char* track : {"../../monza", "..", "", "/tmp/monza", "a\\b", "a\nb"}) {
         place.track = track;
-        EXPECT_EQ(exported_setup_path(place, "Corvex Race Dry 24C"), std::nullopt) << track;
+        EXPECT_FALSE(exported_setup_path(place, "Corvex Race Dry 24C")) << track;
     }
     EXPECT_EQ(entries(), before);
     EXPECT_EQ(log.count("is not the name of a folder"), 6U);

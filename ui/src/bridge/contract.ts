@@ -126,6 +126,7 @@ export interface Commands {
   get_track_geometry(given: { track: string; game: string }): TrackGeometry | null;
   get_tracks_with_tips(): ([string | null, string | null, string | null])[];
   get_ui_texts(given: { locale: string }): Record<string, string>;
+  get_unsaved_setup(): UnsavedSetup | null;
   get_user_games(): string[];
   get_user_goals(given?: { trackName?: string | null; carName?: string | null }): UserGoalRow[];
   get_voice_model_info(): ModelInfo;
@@ -2117,6 +2118,11 @@ export interface UIConfig {
   overlay_server: OverlayServerConfig;
   overlay_hotkeys: OverlayHotkey[];
   units: DisplayUnits;
+}
+export interface UnsavedSetup {
+  game: string;
+  folder: string;
+  reason: string;
 }
 export interface UploadResponse {
   liveryId: string;

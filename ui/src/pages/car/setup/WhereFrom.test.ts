@@ -6,6 +6,17 @@ import { play } from "../../../bridge/recorded";
 import { settings } from "../../../state/settings.svelte";
 import WhereFrom from "./WhereFrom.svelte";
 
+test("a folder that takes no setup is named in place of the promise, on its own game's page", async () => {
+  const unsaved = { game: "acc", folder: "D:\\Setups", reason: "Access is denied." };
+  play({ ...everything, get_unsaved_setup: unsaved, get_garage_setup: null });
+  await settings.start();
+  const { container, rerender } = render(WhereFrom, { game: "acc" });
+  await expect.poll(() => container.textContent).toMatch(/D:\\Setups.*Access is denied/);
+  expect(container.textContent).not.toContain("within seconds");
+  await rerender({ game: "lmu" });
+  await expect.poll(() => container.textContent).toContain("within seconds");
+});
+
 test.each([
   ["practice", 0, true],
   ["the race", 10, false],
