@@ -16,6 +16,8 @@ inline constexpr std::string_view is_wet_lap =
     "ELSE IFNULL(l.rain_intensity_max, 0) >= 1 OR IFNULL(l.track_grip_max, 0) >= 5 END)";
 inline constexpr std::string_view has_unknown_weather =
     "COALESCE(l.is_wet, l.track_grip_max, l.rain_intensity_max) IS NULL";
+// Others are no measure of a wet lap, nor of a dry one.
+inline constexpr std::string_view had_one_weather = "l.weather_turned = 0";
 
 // Timed, valid, and good enough to learn from.
 inline constexpr std::string_view is_good_lap =

@@ -32,15 +32,15 @@ constexpr auto description(Of<Lap>) {
 }
 
 Result<std::optional<Lap>> next_best_lap(Database& db, const LostBest& best) {
-    auto laps = TRY(
-        db.query({"SELECT l.lap_id, l.lap_time, l.sector_1_time, l.sector_2_time, l.sector_3_time,",
-                  "l.completed_at, s.track_name, IFNULL(l.car_name, s.car_name)",
-                  "FROM laps l JOIN sessions s USING (session_id)",
-                  "WHERE (?1 IS NULL OR s.session_type = ?1) AND (?2 IS NULL OR IFNULL(s.game, ?2) = ?2)",
-                  "AND l.track_layout IS ?3 AND", is_wet_lap,
-                  "= ?4 AND l.lap_time > 0 AND IFNULL(l.is_valid, 1) = 1 AND l.excluded_from_coaching = 0",
-                  "ORDER BY l.lap_time"},
-                 best.session_type, best.game, best.layout, best.is_wet));
+    auto laps =
+        TRY(db.query({"SELECT l.lap_id, l.lap_time, l.sector_1_time, l.sector_2_time, l.sector_3_time,",
+                      "l.completed_at, s.track_name, IFNULL(l.car_name, s.car_name)",
+                      "FROM laps l JOIN sessions s USING (session_id)",
+                      "WHERE (?1 IS NULL OR s.session_type = ?1) AND (?2 IS NULL OR IFNULL(s.game, ?2) = ?2)",
+                      "AND l.track_layout IS ?3 AND", is_wet_lap, "= ?4 AND", had_one_weather,
+                      "AND l.lap_time > 0 AND IFNULL(l.is_valid, 1) = 1 AND l.excluded_from_coaching = 0",
+                      "ORDER BY l.lap_time"},
+                     best.session_type, best.game, best.layout, best.is_wet));
     while (auto lap = TRY(laps.next<Lap>()))
         if (TrackName{lap->track}.folded() == best.track && CarName{lap->car}.key() == best.car) return lap;
     return std::nullopt;

@@ -46,6 +46,7 @@ CREATE TABLE IF NOT EXISTS laps (
     rain_intensity_max INTEGER,
     track_grip_is_surface INTEGER,
     is_wet INTEGER,  -- NULL: the simulator tells no weather
+    weather_turned INTEGER NOT NULL DEFAULT 0,
     track_layout TEXT,
     car_name TEXT,  -- NULL: that of the session
     FOREIGN KEY (session_id) REFERENCES sessions(session_id)
@@ -132,9 +133,9 @@ Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid) {
 Result<> record_lap_conditions(Database& db, std::int64_t lap_id, const LapConditions& conditions) {
     return db.run(
         "UPDATE laps SET track_grip_min = ?2, track_grip_max = ?3, rain_intensity_max = ?4, "
-        "track_grip_is_surface = ?5, is_wet = ?6 WHERE lap_id = ?1",
+        "track_grip_is_surface = ?5, is_wet = ?6, weather_turned = ?7 WHERE lap_id = ?1",
         lap_id, conditions.track_grip_min, conditions.track_grip_max, conditions.rain_intensity_max,
-        conditions.track_grip_is_surface, conditions.is_wet);
+        conditions.track_grip_is_surface, conditions.is_wet, conditions.weather_turned);
 }
 
 Result<> exclude_lap_from_coaching(Database& db, std::int64_t lap_id, std::string_view reason,
@@ -224,13 +225,14 @@ Result<std::vector<LapData>> get_session_laps(Database& db, std::int64_t session
 
 Result<std::vector<LapData>> get_session_laps_for_combo(Database& db, std::int64_t session_id,
                                                         std::optional<std::string_view> layout,
-                                                        const CarName& car) {
+                                                        const CarName& car, bool wet) {
     std::vector<LapData> laps;
     for (auto& [lap, car_of_lap] : TRY(db.rows<LapData, std::string>(
              {"SELECT", lap_columns, ", IFNULL(l.car_name, s.car_name)",
               "FROM laps l JOIN sessions s USING (session_id)",
-              "WHERE l.session_id = ?1 AND l.track_layout IS NULLIF(?2, '') ORDER BY l.lap_number, l.lap_id"},
-             session_id, layout)))
+              "WHERE l.session_id = ?1 AND l.track_layout IS NULLIF(?2, '') AND", had_one_weather, "AND (",
+              has_unknown_weather, "OR", is_wet_lap, "= ?3) ORDER BY l.lap_number, l.lap_id"},
+             session_id, layout, wet)))
         if (lap_car_matches(db, session_id, {car_of_lap}, car)) laps.push_back(std::move(lap));
     return laps;
 }

@@ -42,7 +42,8 @@ Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid);
 struct LapConditions {
     std::optional<std::int32_t> track_grip_min, track_grip_max, rain_intensity_max;
     bool track_grip_is_surface = false;
-    std::optional<bool> is_wet;  // at any time; none: the game tells no weather
+    std::optional<bool> is_wet;   // at any time; none: the game tells no weather
+    bool weather_turned = false;  // dry in one part, wet in another: like no other lap
 };
 Result<> record_lap_conditions(Database& db, std::int64_t lap_id, const LapConditions& conditions);
 
@@ -98,10 +99,10 @@ constexpr auto description(Of<LapData>) {
 
 // In the order in which they were driven.
 Result<std::vector<LapData>> get_session_laps(Database& db, std::int64_t session_id);
-// Those of one layout and car.
+// Those of one layout and car, in this weather from line to line.
 Result<std::vector<LapData>> get_session_laps_for_combo(Database& db, std::int64_t session_id,
                                                         std::optional<std::string_view> layout,
-                                                        const CarName& car);
+                                                        const CarName& car, bool wet);
 // Whether a lap of that session was driven in the wanted car. A lap whose car nobody knows is taken for one.
 [[nodiscard]] bool lap_car_matches(Database& db, std::int64_t session_id, const CarName& of_lap,
                                    const CarName& wanted);

@@ -22,8 +22,10 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
     keep(conditions.rain_intensity_max, frame.session.rain_intensity, most);
     conditions.track_grip_is_surface |= frame.session.track_grip_is_surface;
     const bool is_wet = frame.is_wet();  // where the game tells no weather, rain tyres do
-    if (is_wet || frame.session.tells_weather())
+    if (is_wet || frame.session.tells_weather()) {
+        conditions.weather_turned |= conditions.is_wet.value_or(is_wet) != is_wet;
         conditions.is_wet = conditions.is_wet.value_or(false) || is_wet;
+    }
     activity.add(frame);
     chassis.add(frame);
 }

@@ -76,7 +76,7 @@ void read_brake_points(References& references, const ReferencesFor& driven, Data
 }
 
 std::vector<LapData> clean_laps_of_session(const ReferencesFor& driven, Database& db) {
-    auto laps = get_session_laps_for_combo(db, driven.session, driven.layout, {driven.car})
+    auto laps = get_session_laps_for_combo(db, driven.session, driven.layout, {driven.car}, driven.wet)
                     .value_or(std::vector<LapData>());
     std::erase_if(laps, [](const LapData& lap) { return !is_clean_timed_lap(lap); });
     return laps;

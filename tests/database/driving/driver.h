@@ -28,6 +28,7 @@ protected:
         std::optional<std::string> layout = {};
         std::string car = {};
         std::optional<int> rain = {};
+        bool weather_turned = false;
         int samples = 0;
     };
     std::int64_t drive(const Lap& lap) {
@@ -38,7 +39,8 @@ protected:
             EXPECT_TRUE(complete_lap(db, id, {lap.time, lap.pits}));
         }
         EXPECT_TRUE(set_lap_valid(db, id, lap.valid));
-        EXPECT_TRUE(record_lap_conditions(db, id, {.rain_intensity_max = lap.rain}));
+        EXPECT_TRUE(record_lap_conditions(
+            db, id, {.rain_intensity_max = lap.rain, .weather_turned = lap.weather_turned}));
         if (lap.excluded) {
             EXPECT_TRUE(exclude_lap_from_coaching(db, id, lap.excluded, 0));
         }

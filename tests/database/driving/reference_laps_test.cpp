@@ -39,6 +39,7 @@ TEST_F(ReferenceLaps, are_clean_recorded_laps_of_the_same_kind) {
     drive({.session = session, .time = 95, .layout = "short", .samples = 1});
     drive({.session = session, .time = 96, .car = "Ferrari 296 GT3", .samples = 1});
     drive({.session = session, .time = 120, .rain = 3, .samples = 1});
+    drive({.session = session, .time = 110, .rain = 3, .weather_turned = true, .samples = 1});
     drive({.session = session, .time = 0, .samples = 1});
     for (const double time : {101, 102, 105}) drive({.session = other_spelling, .time = time, .samples = 2});
 

@@ -97,12 +97,17 @@ TEST_F(SessionsAndLaps, laps_of_a_layout_and_a_car_are_told_from_others) {
     drive({.session = session, .layout = "", .car = " Unknown "});  // then the session's car counts
     drive({.session = session, .layout = "", .car = "Ferrari 296 GT3"});
     drive({.session = session, .layout = "short", .car = "BMW M4 GT3"});
-    const auto count = [&](const std::optional<std::string>& layout, const char* car) {
-        return get_session_laps_for_combo(db, session, layout, {car}).value().size();
+    const auto count = [&](const std::optional<std::string>& layout, const char* car, bool wet = false) {
+        return get_session_laps_for_combo(db, session, layout, {car}, wet).value().size();
     };
     EXPECT_EQ(count(std::nullopt, "BMW M4 GT3 #12"), 2);
     EXPECT_EQ(count("", "Ferrari 296 GT3"), 1);
     EXPECT_EQ(count("short", "BMW M4 GT3"), 1);
+    drive({.session = session, .layout = "wet", .car = "BMW M4 GT3", .rain = 2});
+    drive({.session = session, .layout = "wet", .car = "BMW M4 GT3", .rain = 2, .weather_turned = true});
+    drive({.session = session, .layout = "wet", .car = "BMW M4 GT3", .rain = 0});
+    EXPECT_EQ(count("wet", "BMW M4 GT3", true), 1);
+    EXPECT_EQ(count("wet", "BMW M4 GT3", false), 1);
 
     const LogCapture logged;
     for (int i = 0; i < 2; ++i) EXPECT_TRUE(lap_car_matches(db, session, {"UNKNOWN"}, {"BMW M4 GT3"}));

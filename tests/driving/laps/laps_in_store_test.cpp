@@ -671,6 +671,26 @@ TEST_F(BestLaps, are_held_against_the_races_first_lap_too) {
     EXPECT_EQ(best_in_a_lap_of(29'200), "1:28.700");
 }
 
+// It is quicker than any lap on a wet road will be.
+TEST_F(BestLaps, are_none_on_which_the_rain_began) {
+    frame.session.track_grip_is_surface = true;
+    const auto drive_lap_on = [&](int grip, std::array<std::int32_t, 3> sectors) {
+        drive_sector(0, sectors[0]);
+        drive_sector(1, sectors[1]);
+        frame.session.track_grip = grip;
+        drive_sector(2, sectors[2]);
+        cross_finish_line();
+        drive(0.1);
+        return all<double, bool>("SELECT best_lap_time, is_wet FROM personal_bests ORDER BY is_wet");
+    };
+    using Bests = std::vector<std::tuple<double, bool>>;
+    frame.session.track_grip = 2;
+    drive_lap_on(2, {30'000, 30'000, 30'000});
+    EXPECT_EQ(drive_lap_on(5, {30'000, 30'000, 31'000}), (Bests{{90.0, false}}));
+    EXPECT_EQ(drive_lap_on(5, {33'000, 33'000, 33'000}), (Bests{{90.0, false}, {99.0, true}}));
+    EXPECT_EQ(drive_lap_on(2, {32'000, 32'000, 30'000}), (Bests{{90.0, false}, {99.0, true}}));
+}
+
 TEST_F(BestLaps, are_compared_again_once_it_is_dry) {
     const auto drive_on = [&](int grip) {
         frame.session.track_grip = grip;
