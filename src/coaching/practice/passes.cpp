@@ -159,11 +159,14 @@ void tell(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, con
     (held ? *held : loop.run.waiting_lines).push_back(std::move(*line));
 }
 
-SegmentResult allow_for_grip(SegmentResult result, const LoopState& loop, CornerRecord& corner) {
-    corner.grip_share = grip_share_of(result);
+// None: in the wet, as long as too few corners tell how much there is. It may have begun to rain harder.
+std::optional<SegmentResult> allow_for_grip(SegmentResult result, const LoopState& loop,
+                                            CornerRecord& corner) {
+    const bool is_first_pass = !std::exchange(corner.grip_share, grip_share_of(result));
     std::vector<GripShare> shares;
     for (const CornerRecord& each : loop.corners)
         if (each.grip_share) shares.push_back(*each.grip_share);
+    if (is_first_pass && result.lap->observation.wet && shares.size() < fewest_for_grip) return std::nullopt;
     const auto left = lost_grip(shares);
     return left ? with_grip(std::move(result), *left) : result;
 }
@@ -246,8 +249,9 @@ void judge_passes(LoopState& loop, const LoopTick& tick) {
         auto driven = std::make_shared<const DrivenSegment>(DrivenSegment{
             segment_window_build(tick.timer.samples(), corner.segment, open.times.start_s, open.times.end_s),
             open.times});
-        if (auto result = tick.timer.compare(corner.index, std::move(driven)))
-            judge_pass(loop, tick, corner, open, allow_for_grip(std::move(*result), loop, corner));
+        auto result = tick.timer.compare(corner.index, std::move(driven));
+        if (result) result = allow_for_grip(std::move(*result), loop, corner);
+        if (result) judge_pass(loop, tick, corner, open, *result);
         if (open.loop_was_active) keep_last(3, corner.baseline, open.times.seconds());
         loop.replan = true;
     }

@@ -17,10 +17,9 @@ std::optional<GripShare> grip_share_of(const SegmentResult& pass) {
 }
 
 std::optional<GripShare> lost_grip(std::span<const GripShare> corners) {
-    constexpr std::size_t fewest = 5;
     // The best passes have a little luck in them.
     constexpr GripShare as_ever{.speed = 0.985, .braking = 1.015};
-    if (corners.size() < fewest) return std::nullopt;
+    if (corners.size() < fewest_for_grip) return std::nullopt;
     const auto middle = [&](double GripShare::*part) {
         std::vector<double> values;
         for (const GripShare& corner : corners) values.push_back(corner.*part);

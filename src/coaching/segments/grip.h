@@ -12,6 +12,7 @@ struct GripShare {
 };
 // None: he did not brake for the corner in one of them.
 [[nodiscard]] std::optional<GripShare> grip_share_of(const SegmentResult& pass);
+inline constexpr std::size_t fewest_for_grip = 5;  // corners
 // What most corners have in common. None: there is as much grip as ever, or too few corners tell.
 [[nodiscard]] std::optional<GripShare> lost_grip(std::span<const GripShare> corners);
 
