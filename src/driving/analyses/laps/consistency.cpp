@@ -1,5 +1,6 @@
 #include "driving/analyses/laps/consistency.h"
 
+#include "base/statistics.h"
 #include "base/texts.h"
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/analyses/phrases.h"
@@ -69,14 +70,33 @@ struct Consistency::Finding {
 std::vector<Consistency::Lap> Consistency::comparable_laps() const {
     float fastest = std::numeric_limits<float>::infinity();
     for (const Lap& lap : laps_)
-        if (!lap.is_disturbed && lap.is_wet == laps_.back().is_wet) fastest = std::min(fastest, lap.time);
+        if (!lap.is_disturbed && lap.is_wet == laps_.back().is_wet) fastest = std::min(fastest, lap.times[0]);
     std::vector<Lap> kept;
     bool was_disturbed = true;
     for (const Lap& lap : laps_)
         if (!std::exchange(was_disturbed, lap.is_disturbed) && !lap.is_disturbed
-            && lap.is_wet == laps_.back().is_wet && lap.time <= 1.3F * fastest)
+            && lap.is_wet == laps_.back().is_wet && lap.times[0] <= 1.3F * fastest)
             kept.push_back(lap);
-    return kept;
+    return without_pace_of_runs(kept);
+}
+
+// Other tires, another load of fuel or a colder road make all laps of a run slower, and no driver uneven.
+std::vector<Consistency::Lap> Consistency::without_pace_of_runs(const std::vector<Lap>& laps) {
+    const auto pace = [&](int run, std::size_t part) {
+        std::vector<double> times;
+        for (const Lap& lap : laps)
+            if (lap.run == run && lap.times[part] > 0) times.push_back(lap.times[part]);
+        return median(std::move(times));
+    };
+    std::vector<Lap> level;
+    for (Lap lap : laps) {
+        if (std::ranges::count(laps, lap.run, &Lap::run) < 2) continue;  // its only one tells nothing
+        for (std::size_t part = 0; part < lap.times.size(); ++part)
+            if (const auto now = pace(laps.back().run, part); now && lap.times[part] > 0)
+                lap.times[part] += static_cast<float>(*now - *pace(lap.run, part));
+        level.push_back(lap);
+    }
+    return level;
 }
 
 void Consistency::observe(const Tick& tick) { has_spun_ |= spin_.step(tick.frame, tick.now); }
@@ -84,37 +104,42 @@ void Consistency::observe(const Tick& tick) { has_spun_ |= spin_.step(tick.frame
 void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
     const bool has_spun = std::exchange(has_spun_, false);
-    if (!lap.notes.is_valid || lap.driven.lap_time <= 0) return;
-    if (has_spun) {  // that is no lack of rhythm, but no calm lap either
-        even_laps = 0;
-        return;
-    }
     // Not every game tells of its pits. Who stands at a stop stands longer than after a spin.
     const auto activity = lap.notes.activity.signals();
     const bool has_stopped = activity && activity->stationary_fraction > 0.05F;
+    const bool is_disturbed = lap.driven.is_pit_lap() || has_stopped || lap.notes.was_neutralized
+                              || lap.notes.conditions.weather_turned;
+    if (lap.driven.lap_time <= 0 || (!lap.notes.is_valid && !is_disturbed)) return;
+    if (has_spun && !is_disturbed) {  // that is no lack of rhythm, but no calm lap either
+        even_laps = 0;
+        return;
+    }
+    run_ += is_disturbed;
     const auto [s1, s2, s3] = lap.sectors.value_or(std::array<double, 3>());
-    laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
-                     .sectors = {static_cast<float>(s1), static_cast<float>(s2), static_cast<float>(s3)},
-                     .is_disturbed = lap.driven.is_pit_lap() || has_stopped || lap.notes.was_neutralized,
-                     .is_wet = lap.notes.conditions.is_wet});
+    laps_.push_back({.times = {static_cast<float>(lap.driven.lap_time), static_cast<float>(s1),
+                               static_cast<float>(s2), static_cast<float>(s3)},
+                     .is_disturbed = is_disturbed,
+                     .is_wet = lap.notes.conditions.is_wet,
+                     .run = run_});
     const std::vector<Lap> kept = comparable_laps();
     if (kept.size() < fewest_times) return;
     std::vector<float> lap_times;
-    std::ranges::transform(kept, std::back_inserter(lap_times), &Lap::time);
+    std::ranges::transform(kept, std::back_inserter(lap_times),
+                           [](const Lap& each) { return each.times[0]; });
     even_laps = spread_of(lap_times).deviation < even_laps_deviate ? even_laps + 1 : 0;
 
     std::optional<Finding> worst;
-    const auto look = [&](std::size_t index, std::string_view what, float margin, auto time_of) {
+    const auto look = [&](std::size_t part, std::string_view what, float margin) {
         std::vector<float> times;
         times.reserve(kept.size());
-        for (const Lap& each : kept) times.push_back(time_of(each));
+        for (const Lap& each : kept) times.push_back(each.times[part]);
         times = lap_times_in_band(times, margin);
         if (times.size() < fewest_times) return;
         const Spread spread = spread_of(times);
-        if (!(spread.deviation >= uneven) || !rest_[index].start_if_due(tick.now)) return;
+        if (!(spread.deviation >= uneven) || !rest_[part].start_if_due(tick.now)) return;
         if (!worst || spread.range > worst->spread.range) worst = Finding{what, spread};
     };
-    look(0, "laptime", lap_margin, [](const Lap& each) { return each.time; });
+    look(0, "laptime", lap_margin);
     if (worst) {
         const auto& [range, deviation, mean] = worst->spread;
         all.get<Weaknesses>().note(tick.track.key, {.kind = "lap_consistency",
@@ -123,7 +148,7 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     constexpr std::array names{"s1", "s2", "s3"};
     for (std::size_t i = 0; i < names.size() && tick.frame.sectors == telemetry::Sectors::the_games; ++i)
-        look(i + 1, names[i], sector_margin, [&](const Lap& each) { return each.sectors[i]; });
+        look(i + 1, names[i], sector_margin);
     if (!worst) return;
 
     const bool is_poor = worst->spread.deviation >= very_uneven;

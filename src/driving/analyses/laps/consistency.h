@@ -18,16 +18,18 @@ struct Consistency {
 
 private:
     struct Lap {
-        float time;                    // s
-        std::array<float, 3> sectors;  // s; 0: not known
-        bool is_disturbed;             // by a stop, a start from the pits, or a safety car
-        std::optional<bool> is_wet;    // none: the game tells no weather
+        std::array<float, 4> times;  // s, its own and those of its sectors; 0: not known
+        bool is_disturbed;           // by a stop, a start from the pits, a safety car, or the weather
+        std::optional<bool> is_wet;  // none: the game tells no weather
+        int run;
     };
     struct Finding;
     [[nodiscard]] std::vector<Lap> comparable_laps() const;
+    static std::vector<Lap> without_pace_of_runs(const std::vector<Lap>& laps);
 
     SpinWatch spin_;
     bool has_spun_ = false;                                       // on this lap
+    int run_ = 0;                                                 // a disturbed lap begins another
     std::vector<Lap> laps_;                                       // of this session
     std::array<Cooldown, 4> rest_{{{900}, {900}, {900}, {900}}};  // of the lap, and of the sectors
 };

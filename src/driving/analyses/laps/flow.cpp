@@ -42,9 +42,10 @@ void Flow::judge(const Tick& tick, Lines& lines) {
     handling_.lap_done(lap);
     const double racing_line_offset = std::exchange(racing_line_offset_sum_, 0);
     const int samples = std::exchange(racing_line_samples_, 0);
-    // A stop, a lap home or a spin ends it, and the driver knows.
+    // A stop, a lap home, a spin or a shower ends it, and the driver knows.
     constexpr double slowest = 1.1;  // of a normal lap
-    if (lap.driven.visited_pit_lane || (lap.pace > 0 && lap.driven.lap_time > slowest * lap.pace)) {
+    if (lap.driven.visited_pit_lane || lap.notes.conditions.weather_turned
+        || (lap.pace > 0 && lap.driven.lap_time > slowest * lap.pace)) {
         laps_.clear();
         state_ = State::none;
         return;

@@ -70,6 +70,35 @@ TEST_F(LapAnalyses, neither_rain_nor_a_safety_car_makes_a_driver_uneven) {
     }
 }
 
+TEST_F(LapAnalyses, other_tires_make_no_driver_uneven) {
+    Consistency consistency;
+    const auto drive_run = [&](int laps, double time, double swing = 0.1) {
+        lap.driven.visited_pit_lane = true;
+        Keys heard = drive(consistency, {35, 35, time - 60});
+        lap.driven.visited_pit_lane = false;
+        for (int i = 0; i <= laps; ++i)
+            for (const std::string& key : drive(consistency, {time - 60 + i % 2 * swing, 30, 30}))
+                heard.push_back(key);
+        return heard;
+    };
+    for (const double time : {90.0, 97.0, 92.0}) EXPECT_EQ(drive_run(4, time), Keys{}) << time;
+    EXPECT_EQ(drive_run(1, 99), Keys{});
+    lap.notes.is_valid = false;  // as its way through the pits is in some games
+    EXPECT_EQ(drive_run(0, 99), Keys{});
+    lap.notes.is_valid = true;
+    EXPECT_NE(drive_run(9, 92, 6), Keys{}) << "whatever the tires, that is uneven";
+}
+
+TEST_F(LapAnalyses, the_lap_of_the_first_drops_counts_for_neither_weather) {
+    Consistency consistency;
+    const auto drive_lap = [&](double time) { return drive(consistency, {30, 30, time - 60}); };
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(drive_lap(90), Keys{});
+    lap.notes.conditions = {.is_wet = true, .weather_turned = true};
+    EXPECT_EQ(drive_lap(91), Keys{});
+    lap.notes.conditions.weather_turned = false;
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(drive_lap(98), Keys{});
+}
+
 TEST_F(LapAnalyses, a_sector_that_swings_by_three_seconds_is_uneven) {
     Consistency consistency;
     for (const double first : {30, 33, 30, 33, 30}) drive(consistency, {first, 60, 60});
