@@ -1,5 +1,6 @@
 #include "driving/analyses/car/grip_use.h"
 
+#include "base/statistics.h"
 #include "base/texts.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driving_snapshot.h"
@@ -25,22 +26,33 @@ void GripUse::observe(const Tick& tick) {
     if (std::isfinite(tick.frame.g_lat)) most = std::max(most, std::fabs(tick.frame.g_lat));
 }
 
+// Harder tires, or a road that got damp, leave less of the best in every corner alike.
+float GripUse::grip_today() const {
+    constexpr std::size_t fewest = 5;
+    if (last_shares_.size() < fewest) return 1;
+    std::vector<double> shares;
+    for (const auto& [corner, share] : last_shares_) shares.push_back(share);
+    return static_cast<float>(*median(std::move(shares)));
+}
+
 void GripUse::judge(const Tick& tick, Lines& lines) {
     constexpr float a_corner = 0.8F, enough = 0.85F, far_too_little = 0.75F;  // g, of the best
     const names::CornerDefinition& corner = tick.corner->corner;
     const float used = std::exchange(now_[corner.corner_number], 0.0F);
-    if (used < a_corner) return;
     float& best = best_[corner.corner_number];
+    if (best >= a_corner) last_shares_[corner.corner_number] = std::min(used / best, 1.0F);
+    if (used < a_corner) return;
     if (tick.corner->lap_valid && best >= a_corner) shares_.add(std::min(used / best, 1.0F));
     if (tick.corner->lap_valid) best = std::max(best, used);
-    if (best < a_corner || used >= enough * best || tick.may_be_race()) return;  // there may be a car ahead
+    const float there = best * grip_today();
+    if (best < a_corner || used >= enough * there || tick.may_be_race()) return;  // there may be a car ahead
     // Once, he may only be on his way home.
     const std::int32_t lap = tick.frame.lap_number,
                        before = std::exchange(low_on_[corner.corner_number], lap);
     if (before + 1 != lap || !line_.start_if_due(tick.now)) return;
 
-    const bool is_far = used < far_too_little * best;
-    const std::string percent = fmt::format("{:.0f}", 100 * used / best);
+    const bool is_far = used < far_too_little * there;
+    const std::string percent = fmt::format("{:.0f}", 100 * used / there);
     lines.add({.key = is_far ? "grip.high" : "grip.medium",
                .values = {{"corner", tracks::corner_label(tick.texts, corner, tick.coaching.corner_naming)},
                           {"util", percent}},

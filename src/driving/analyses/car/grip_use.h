@@ -19,8 +19,11 @@ struct GripUse {
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    using ByCorner = std::map<std::uint8_t, float>;  // g, to the side
-    ByCorner now_, best_;
+    [[nodiscard]] float grip_today() const;
+
+    using ByCorner = std::map<std::uint8_t, float>;
+    ByCorner now_, best_;                          // g, to the side
+    ByCorner last_shares_;                         // of the best, on the last pass
     std::map<std::uint8_t, std::int32_t> low_on_;  // the last lap on which he used little there
     std::optional<std::uint8_t> corner_;           // of the last tick
     RunningMean shares_;                           // of the best

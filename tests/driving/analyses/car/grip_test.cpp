@@ -66,4 +66,30 @@ TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
     EXPECT_EQ(drive(0.6F), Keys{}) << "the driver drove slowly there";
 }
 
+TEST_F(Grip, that_the_tires_do_not_have_is_left_in_no_corner) {
+    GripUse analysis;
+    const auto drive_lap = [&](float grip, float in_first_corner) {
+        Keys heard;
+        for (std::uint8_t number = 1; number <= 6; ++number) {
+            corner.corner_number = number;
+            tick.in_corner = nullptr;
+            analysis.observe(tick);
+            tick.in_corner = &corner;
+            frame.g_lat = 2 * grip * (number == 1 ? in_first_corner : 1);
+            analysis.observe(tick);
+            const CornerPass pass{.corner = corner, .lap_valid = true};
+            tick.corner = &pass;
+            for (const std::string& key : ask(analysis)) heard.push_back(fmt::format("{} {}", number, key));
+            tick.corner = nullptr;
+            wait(25);
+        }
+        ++frame.lap_number;
+        return heard;
+    };
+    for (int lap = 0; lap < 2; ++lap) EXPECT_EQ(drive_lap(1, 1), Keys{});
+    for (int lap = 0; lap < 4; ++lap) EXPECT_EQ(drive_lap(0.75F, 1), Keys{}) << "on hard tires";
+    EXPECT_EQ(drive_lap(0.75F, 0.8F), Keys{});
+    EXPECT_EQ(drive_lap(0.75F, 0.8F), Keys{"1 grip.medium"});
+}
+
 }
