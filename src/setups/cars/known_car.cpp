@@ -5,7 +5,34 @@
 namespace setups {
 namespace {
 
+// Settings of each wheel, by a word in the names of their sections: a mod may have only some of the wheels.
+struct WheelSections {
+    std::string_view word;
+    Slot first;
+};
+constexpr std::array wheel_sections{WheelSections{"ROD_LENGTH", Slot::ride_height},
+                                    WheelSections{"CAMBER", Slot::camber},
+                                    WheelSections{"TOE", Slot::toe},
+                                    WheelSections{"SPRING", Slot::wheel_rate},
+                                    WheelSections{"BUMP_STOP", Slot::bump_stop_rate},
+                                    WheelSections{"PACKER", Slot::bump_stop_window},
+                                    WheelSections{"DAMP", Slot::bump_slow},
+                                    WheelSections{"DAMP", Slot::rebound_slow},
+                                    WheelSections{"DAMP", Slot::bump_fast},
+                                    WheelSections{"DAMP", Slot::rebound_fast}};
+
+}
+
 void take_ranges(CarSetupLimits& limits, const AcCarData& car) {
+    const auto lacks = [&](std::string_view word) {
+        return std::ranges::none_of(
+            car.ranges, [&](const auto& range) { return range.first.find(word) != std::string::npos; });
+    };
+    const auto leave_out = [&](Slot slot) { limits.missing.set(static_cast<std::size_t>(slot)); };
+    for (const AcSection& section : ac_sections)
+        if (lacks(section.name)) leave_out(section.slot);
+    for (const auto& [word, first] : wheel_sections)
+        for (std::size_t wheel = 0; wheel < 4 && lacks(word); ++wheel) leave_out(first + wheel);
     const auto take = [&](Slot slot, std::string_view section) {
         const AcSetupRange* range = car.range(section);
         if (range && !range->show_clicks)
@@ -14,8 +41,6 @@ void take_ranges(CarSetupLimits& limits, const AcCarData& car) {
     for (const AcSection& section : ac_sections) take(section.slot, section.name);
     for (std::size_t wheel = 0; wheel < 4; ++wheel)
         take(Slot::camber + wheel, ac_wheel_section("CAMBER", wheel));
-}
-
 }
 
 std::int32_t KnownCar::allowed(Slot slot, std::int32_t wanted, std::int32_t current) const {

@@ -32,6 +32,9 @@ struct KnownCar {
     [[nodiscard]] bool is_ac_without_window() const { return garage().reads_car_files && !ac_window; }
 };
 
+// What the car's own files let one change, and how far.
+void take_ranges(CarSetupLimits& limits, const AcCarData& car);
+
 [[nodiscard]] KnownCar known_car(names::GameKind game, std::string name, LmuCar lmu = {},
                                  std::optional<AcCarData> ac_data = {});
 

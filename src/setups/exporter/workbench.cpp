@@ -25,8 +25,10 @@ void publish_with_what_changes(Workbench& bench, PreparedCar car) {
 
 }
 
-Result<CarSetupLimits> Workbench::limits_of(const Seat& seat) const {
-    return param_range_for_car(seat.game, seat.car, parts.lmu_garage.values_of(seat.car).get());
+Result<CarSetupLimits> Workbench::limits_of(const Seat& seat) {
+    auto limits = param_range_for_car(seat.game, seat.car, parts.lmu_garage.values_of(seat.car).get());
+    if (const auto& car = setup_of(seat).ac_car; car && limits) take_ranges(*limits, *car);
+    return limits;
 }
 
 KnownCar Workbench::car_of(const Seat& seat) const {

@@ -30,7 +30,7 @@ struct Workbench {
     [[nodiscard]] ManagedSetup& setup_of(const Seat& seat) {
         return setups.ensure_setup_variants(seat.car, seat.track_key);
     }
-    [[nodiscard]] Result<CarSetupLimits> limits_of(const Seat& seat) const;
+    [[nodiscard]] Result<CarSetupLimits> limits_of(const Seat& seat);
     [[nodiscard]] KnownCar car_of(const Seat& seat) const;
     // Back to its baseline, and on from the setups that were driven. False: it has no baseline.
     bool rebuild(ManagedSetup& setup, const Seat& seat, VariantKey variant, const KnownCar& car,

@@ -4,6 +4,7 @@
 #include "names/acc_car_models.h"
 #include "setups/cars/ac_evo_limits.h"
 #include "setups/cars/acc_catalogue.h"
+#include "setups/cars/known_car.h"
 #include "setups/garages/garage.h"
 #include "setups/managed_setup.h"
 
@@ -110,6 +111,20 @@ TEST(Limits, ACarOfEvoKeepsWhatItsGarageHas) {
         EXPECT_EQ(lever_is_fixed(limits, P::RearRideHeight), row.rear_ride_height) << row.car;
         EXPECT_FALSE(lever_is_fixed(limits, P::TirePressureFL)) << row.car;
     }
+}
+
+TEST(Limits, ACarWithOpenFilesHasOnlyWhatTheyName) {
+    const auto is_missing = [](std::string_view files, P parameter) {
+        return lever_is_fixed(known_car(AC, "mod", {}, parse_ac_car_data(files, "")).limits, parameter);
+    };
+    constexpr std::string_view street =
+        "[FUEL]\nMIN=1\nMAX=45\n[PRESSURE_LF]\nMIN=15\nMAX=40\n[ARB_FRONT]\nMIN=0\nMAX=5\n";
+    for (const P parameter : {P::RearArb, P::RearWing, P::FrontBumpDamper, P::RearRideHeight, P::CamberFL})
+        EXPECT_TRUE(is_missing(street, parameter)) << lever(parameter).name;
+    for (const P parameter : {P::FrontArb, P::TirePressureRL, P::BrakeBias})
+        EXPECT_FALSE(is_missing(street, parameter)) << lever(parameter).name;
+    EXPECT_FALSE(is_missing("", P::RearArb)) << "a packed car tells nothing";
+    EXPECT_FALSE(is_missing("[DAMP_BUMP_LR]\nMIN=1\nMAX=9\n", P::FrontBumpDamper));
 }
 
 TEST(Limits, EachGameAnswersInItsOwnWay) {
