@@ -161,6 +161,28 @@ TEST(Gaps, do_not_leap_where_the_driver_has_stood) {
     }
 }
 
+// The one behind comes closer, and was never as far away as the time since the other was there.
+TEST(Gaps, shrink_while_the_one_ahead_is_in_the_pits) {
+    for (const bool driver_is_ahead : {true, false}) {
+        Standings standings;
+        telemetry::TelemetryData frame;
+        for (double time = 0; time < 80; time += 0.033) {
+            const double in_lane = std::clamp(time - 20, 0.0, 30.0);
+            const bool is_in_lane = in_lane > 0 && in_lane < 30;
+            const auto ahead = static_cast<float>(0.3 + (time - 0.7 * in_lane) * 0.01);
+            const auto behind = static_cast<float>(0.05 + time * 0.01);
+            OpponentData other = car(1, 1, 0, driver_is_ahead ? behind : ahead);
+            other.pit_status = is_in_lane && !driver_is_ahead ? CarLocation::InPitLane : CarLocation::OnTrack;
+            frame.is_in_pit_lane = is_in_lane && driver_is_ahead;
+            frame.normalized_position = driver_is_ahead ? ahead : behind;
+            frame.timestamp = time;
+            frame.opponents.opponents = {other};
+            const float gap = *standings.step(frame, 5000, time).opponents[0].gap_to_player_seconds;
+            ASSERT_NEAR(std::fabs(gap), (ahead - behind) * 100, 0.2) << time << driver_is_ahead;
+        }
+    }
+}
+
 TEST(Standings, know_that_a_car_has_not_stopped_only_if_it_was_there_from_the_start) {
     Standings standings;
     telemetry::TelemetryData frame;
