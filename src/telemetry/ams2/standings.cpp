@@ -139,10 +139,8 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
     frame.unsmoothed_gap_to_behind = gap(behind, &viewed, clock);
     standings.gap_to_ahead = smoother_.gap_ahead(ahead, frame.unsmoothed_gap_to_ahead, now);
     standings.gap_to_behind = smoother_.gap_behind(behind, frame.unsmoothed_gap_to_behind, now);
-    const auto to_leader = position == 1  ? std::optional(0.0F)
-                           : position > 1 ? gap(&viewed, leader, clock)
-                                          : std::nullopt;
-    standings.gap_to_leader = smoother_.gap_to_leader(to_leader, now);
+    const auto to_leader = position > 0 ? delta_to_leader(viewed, leader, clock, now) : std::nullopt;
+    if (to_leader) standings.gap_to_leader = static_cast<float>(*to_leader) / 1000;
 }
 
 }

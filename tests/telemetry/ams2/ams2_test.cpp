@@ -242,6 +242,19 @@ TEST(Ams2Reader, measures_gaps_by_passing_the_same_points) {
     EXPECT_EQ(frame.opponents.opponents[0].pit_status, CarLocation::OnTrack);
 }
 
+// Beyond two minutes, and on another lap, nobody has measured anything.
+TEST(Ams2Reader, goes_on_telling_how_far_the_leader_draws_away) {
+    constexpr double slower = 1.25;
+    LockStep game("ams2", {.cars = 2, .laps = 8, .players_pace = slower, .has_stops = false});
+    ASSERT_TRUE(game.connect());
+    while (game.time < 900) {
+        const TelemetryData frame = game.after(1);
+        if (game.time > 200) {
+            ASSERT_NEAR(*frame.opponents.gap_to_leader, game.time * (1 - 1 / slower), 10) << game.time;
+        }
+    }
+}
+
 TEST(Ams2Reader, measures_no_gaps_before_the_line_of_a_race) {
     LockStep game("ams2", {.cars = 3, .laps = 1, .formation_lap = true});
     ASSERT_TRUE(game.connect());
