@@ -145,6 +145,20 @@ test.each([
   expect(/--(loss|warning|ink)\)/.exec(overlay.innerHTML)?.[1] ?? "").toBe(colour);
 });
 
+test("who brakes at the very point is neither early nor late", async () => {
+  let to!: Parameters<Source["listen"]>[0];
+  const source = { listen: async (hear) => void (to = hear), texts: async (_) => texts } as Source;
+  const { container } = render(Frame, { key: "brake_point_marker", source });
+  to.look({ language: "de", units: "metric", layout_ready: true } as OverlayLook);
+  const shown: string[] = [];
+  for (const last_offset_m of [null, 6.2, 0.4]) {
+    to.feeds({ brake_point_marker: { distance_m: 900, last_offset_m } });
+    await settled();
+    shown.push(container.textContent!.trim());
+  }
+  expect(shown).toEqual(["", "6 m später", "0 m"]);
+});
+
 test("the lap behind the flag is none of the race", async () => {
   const overlay = await drawn("endurance_timer", { endurance_timer: { ...samples.endurance_timer!, lap_number: 5, total_laps: 4 } });
   expect(overlay.textContent).toContain("4 / 4");
