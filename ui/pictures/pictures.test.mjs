@@ -36,8 +36,10 @@ test.each(instruments.flatMap((name) => [name, `${name}-longest`]))("nothing ove
           const style = getComputedStyle(at);
           mayBeCut ||= style.textOverflow === "ellipsis" || style.animationName !== "none" || style.webkitLineClamp > 0;
         }
+        const { overflow, lineHeight, fontSize } = getComputedStyle(text.parentElement);
+        const losesTails = overflow === "hidden" && parseFloat(lineHeight) < 1.1 * parseFloat(fontSize);
         const sideways = !mayBeCut && (box.left < place.left - 1 || box.right > place.right + 1);
-        if (text.data.trim() && (sideways || middle < place.top || middle > place.bottom))
+        if (text.data.trim() && (losesTails || sideways || middle < place.top || middle > place.bottom))
           spilled.push(overlay.parentElement.id + ": " + text.data);
       }
     }
