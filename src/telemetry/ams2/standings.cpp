@@ -2,6 +2,8 @@
 
 #include "telemetry/shared/units.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -39,10 +41,18 @@ void fill_classes(SessionOpponents& standings, const std::string& own) {
 
 }
 
+// Without numbers, names are all that tells two drivers apart: the second one is "Ann Lee (2)".
+std::string Standings::own_name(const std::string& name, const std::vector<Car>& others) {
+    std::string own = name;
+    for (int count = 2; !name.empty() && std::ranges::find(others, own, &Car::name) != others.end(); ++count)
+        own = fmt::format("{} ({})", name, count);
+    return own;
+}
+
 OpponentData Standings::opponent(const Car& car, const Car& viewed, Fields page) const {
     const std::size_t i = car.index;
     OpponentData opponent{.id = car.id(),
-                          .name = car.entry[participant::name],
+                          .name = car.name,
                           .lap_number = within_32_bits(car.entry[participant::lap]),
                           .lap_distance = car.lap_fraction,
                           .is_active = true,
@@ -104,7 +114,8 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
     for (std::size_t i = 0; i < count; ++i) {
         if (!takes_part(page, i)) continue;
         const Fields entry = page.row(page::participants, i);
-        cars.push_back({i, entry, std::clamp(entry[participant::lap_distance] / length, 0.0F, 1.0F)});
+        cars.push_back({i, entry, std::clamp(entry[participant::lap_distance] / length, 0.0F, 1.0F),
+                        own_name(entry[participant::name], cars)});
         if (entry[participant::lap_distance] != 0)  // or he has not come to the line of a race yet
             tracker_.update(cars.back().id(), cars.back().lap_fraction,
                             static_cast<std::uint16_t>(entry[participant::lap]), clock);
@@ -116,8 +127,10 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
         return car == cars.end() ? nullptr : &*car;
     };
     const std::size_t index = viewed_car(page);
-    const Car viewed{index, page.row(page::participants, index),
-                     std::clamp(frame.distance / length, 0.0F, 1.0F)};
+    const Fields entry = page.row(page::participants, index);
+    const auto listed = std::ranges::find(cars, index, &Car::index);
+    const Car viewed{index, entry, std::clamp(frame.distance / length, 0.0F, 1.0F),
+                     listed == cars.end() ? entry[participant::name] : listed->name};
     const std::int64_t position = viewed.entry[participant::race_position];
 
     SessionOpponents& standings = frame.opponents;
@@ -128,7 +141,7 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
         standings.opponents.back().delta_to_leader_ms = delta_to_leader(car, leader, clock, now);
     }
     standings.focused_car_id = viewed.id();
-    standings.player_name = viewed.entry[participant::name];
+    standings.player_name = viewed.name;
     standings.player_best_lap_time_ms = driven_milliseconds(page[page::fastest_laps][index]);
     standings.player_position = within_32_bits(position);
     fill_classes(standings, class_of(page, index));

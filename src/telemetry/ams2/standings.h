@@ -6,6 +6,7 @@
 #include "telemetry/shared/gap_tracker.h"
 
 #include <optional>
+#include <string>
 #include <vector>
 
 namespace telemetry::ams2 {
@@ -21,9 +22,11 @@ private:
         std::size_t index;
         Fields entry;
         float lap_fraction;
+        std::string name;
         [[nodiscard]] std::uint16_t id() const { return static_cast<std::uint16_t>(index); }
         [[nodiscard]] double laps() const { return entry[participant::lap] + double{lap_fraction}; }
     };
+    static std::string own_name(const std::string& name, const std::vector<Car>& others);
     void take_lap_time(const std::vector<Car>& cars, const PerCar<float>& fastest_laps);
     [[nodiscard]] std::optional<float> seconds_of(double laps) const;
     [[nodiscard]] OpponentData opponent(const Car& car, const Car& viewed, Fields published) const;

@@ -178,6 +178,19 @@ TEST_F(Ams2Frame, gives_places_within_the_class) {
     EXPECT_EQ(read.opponents.opponents.back().class_position, 6);
 }
 
+TEST_F(Ams2Frame, tells_drivers_of_one_name_apart) {
+    for (std::size_t car = 0; car < 4; ++car) {
+        add_car(car, static_cast<Count>(car) + 1, racing, "GT3");
+        fields.row(page::participants, car).set(participant::name, car == 1 ? "Bo Ek" : "Ann Lee");
+    }
+    fields.set(page::viewed_car, 2);
+    TelemetryData read = frame();
+    Standings().fill(read, Fields(bytes), Instant());
+    std::vector<std::string> names{read.opponents.player_name};
+    for (const OpponentData& car : read.opponents.opponents) names.push_back(car.name);
+    EXPECT_EQ(names, (std::vector<std::string>{"Ann Lee (2)", "Ann Lee", "Bo Ek", "Ann Lee (3)"}));
+}
+
 TEST_F(Ams2Frame, survives_anything_in_memory) {
     for (std::size_t at = 0; at < bytes.size(); at += 4)
         fields.set(Whole{at}, at % 8 ? -1 : std::numeric_limits<std::int32_t>::min());
