@@ -143,8 +143,10 @@ void Builder::remember(const Moment& now) {
     keep("blue flags", [&] { session.blue_flags.step(now.field); });
     keep("pit stops", [&] { session.pit_stops.step(now); });
     keep("retired cars", [&] { session.retired.step(now.field, now.frame.session, at); });
-    keep("race events",
-         [&] { memory_.events.step(now, session.stopped.step(now.field, now.frame.session, at)); });
+    keep("race events", [&] {
+        const auto stops = session.stopped.step(now.field, now.frame.session, at);
+        memory_.events.step(now, stops, session.stopped);
+    });
     keep("subtitle", [&] { memory_.subtitle.step(parts_.current_line(), at); });
     keep("commentary", [&] {
         if (parts_.hooks.commentary) parts_.hooks.commentary(now, memory_);

@@ -929,6 +929,21 @@ TEST_F(Feeds, who_has_given_up_stays_in_the_leaderboard) {
     EXPECT_EQ(shown().size(), 3U) << "he has rejoined";
 }
 
+TEST_F(Feeds, a_car_is_told_as_stopped_until_it_drives_on) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::running;
+    for (const std::int32_t id : {1, 2}) add_car(id, id);
+    const auto told = [&](float speed, int ticks) {
+        cars()[0].speed = speed;
+        run(ticks);
+        const auto events = feed<std::vector<RaceEvent>>("race_events");
+        return events && events->front().event_type == RaceEventKind::stopped;
+    };
+    EXPECT_FALSE(told(150, 30));
+    EXPECT_TRUE(told(0, 600));
+    EXPECT_FALSE(told(150, 30));
+}
+
 TEST_F(Feeds, who_stands_on_the_track_fights_nobody_and_is_out_once_he_is_gone) {
     tick.spectator = true;
     frame.session.session_type = telemetry::session_type::race;

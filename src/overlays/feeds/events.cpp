@@ -79,7 +79,9 @@ CameraStateData camera_state(const telemetry::SpectatorState& state,
             .replay_window = state.replay_window};
 }
 
-void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& stops) {
+void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& stops,
+                      const StoppedCars& stopped) {
+    forget_who_drives_on(stopped, now.tick.at);
     std::set<Mark> listed;
     for (const telemetry::BroadcastEvent& event : now.frame.broadcast_events) {
         const Mark mark{event.event_type, event.time_ms, event.car_index};
@@ -101,6 +103,15 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
             events_.push_front({now.tick.at, std::move(news), {}});
         }
     if (events_.size() > most_events) events_.resize(most_events);
+}
+
+// Where a game tells little else, he would be shown as stopped for the rest of the race.
+void RaceEvents::forget_who_drives_on(const StoppedCars& stopped, Instant now) {
+    constexpr std::chrono::seconds is_read_in{10};
+    std::erase_if(events_, [&](const Listed& each) {
+        return each.event.event_type == RaceEventKind::stopped && now - each.at > is_read_in
+               && !stopped.is_stopped(each.event.car_index);
+    });
 }
 
 // He was not beaten: he slowed down for the pits.

@@ -70,7 +70,7 @@ constexpr auto description(Of<CameraStateData>) {
 
 class RaceEvents {
 public:
-    void step(const Moment& now, const std::vector<StoppedCars::Stop>& stops);
+    void step(const Moment& now, const std::vector<StoppedCars::Stop>& stops, const StoppedCars& stopped);
     // What the game still lists of the last session is no news in this one.
     void new_session() { events_.clear(); }
     // Newest first
@@ -85,6 +85,7 @@ private:
         std::optional<std::int32_t> passed;  // car
     };
 
+    void forget_who_drives_on(const StoppedCars& stopped, Instant now);
     void forget_passes_of(std::int32_t car, Instant now);
 
     std::set<Mark> listed_;  // by the last frame that had any: the games' list rolls
