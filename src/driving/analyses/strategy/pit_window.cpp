@@ -98,7 +98,11 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || is_last_lap(tick)) return;
     call_in(tick);
     if (!stint_.stop_known_since && is_told_his_stop(tick)) stint_.stop_known_since = tick.frame.lap_number;
-    const auto stop = mandatory_stop(tick);
+    auto stop = mandatory_stop(tick);
+    if (stop) {  // he has one window: the fuel may close it before the rules do
+        const std::int32_t by_fuel = last_lap_with(tick, reach_of(tick).laps) - tick.frame.lap_number + 1;
+        stop->chances = std::clamp(by_fuel, 1, stop->chances);
+    }
     Line line = about_rules(tick, stop);
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick, stop);
     // First he hears that he has to stop.

@@ -66,6 +66,16 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for_between_two_laps) {
     EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");
 }
 
+TEST_F(PitCalls, the_fuel_may_end_before_the_window_of_the_rules) {
+    frame.session.missing_mandatory_pits = 1;
+    frame.session.pit_window_start_lap = 9;
+    frame.session.pit_window_end_lap = 19;
+    EXPECT_EQ(at_lap(10, 5.2F), Keys{"pitwin.mandatory_open"});
+    EXPECT_EQ(text(), "The window for your mandatory stop is open for 5 more laps.");
+    EXPECT_EQ(at_lap(11, 4.2F), Keys{}) << "he has one window";
+    EXPECT_EQ(at_lap(13, 1.6F), Keys{"pitwin.critical"});
+}
+
 TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(10, 6.1F), Keys{});
     EXPECT_EQ(at_lap(10, 5.2F), Keys{"pitwin.open"});
