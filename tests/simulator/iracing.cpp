@@ -219,7 +219,7 @@ private:
         row_.set("SessionFlags", can_drive | (moment.flag == TrackFlag::yellow ? yellow : 0)
                                      | (moment.caution > Caution::virtual_car ? caution : 0)
                                      | (moment.caution == Caution::last_lap ? one_lap_to_green : 0)
-                                     | (is_being_lapped(moment, own) ? blue : 0)
+                                     | (!moment.is_watched && is_being_lapped(moment, own) ? blue : 0)
                                      | (own.penalty == Penalty::disqualified ? disqualified : 0)
                                      | (owes(own.penalty) ? black : 0) | (own.front_damage > 0.7 ? repair : 0)
                                      | (own.has_finished ? chequered_flag : 0));
