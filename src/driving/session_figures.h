@@ -90,7 +90,7 @@ struct SessionFigures {
     std::optional<float> tc_per_lap, abs_per_lap;            // none: not told
     float bottoming_per_lap = 0;
     std::optional<TyreSpread> tyre_spread;
-    std::optional<PressureWindow> pressure_window;
+    std::optional<PressureWindows> pressure_windows;
     std::optional<TyreStint> tyre_stint;
     PitCall pit_call;
 };

@@ -29,7 +29,7 @@ struct TickMaker {
     coaching::TechniqueLog technique;
     driving::RadioCalls radio_calls;
     driving::CoachingState coaching_state;
-    driving::IdealPressure ideal_pressure;
+    driving::IdealPressures ideal_pressures;
     telemetry::FrameTick frame_tick{.frame = std::make_shared<telemetry::TelemetryData>(),
                                     .divisors = {.coaching = 2}};
     driving::Tick tick{{.frame_tick = frame_tick,
@@ -45,7 +45,7 @@ struct TickMaker {
                         .technique = technique,
                         .radio_calls = radio_calls,
                         .coaching_state = coaching_state,
-                        .ideal_pressure = ideal_pressure,
+                        .ideal_pressures = ideal_pressures,
                         .corners = std::make_shared<driving::CornerList>(),
                         .phase = telemetry::LapPhase::HotLap,
                         .analysis_enabled = true}};

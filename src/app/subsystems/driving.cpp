@@ -16,7 +16,8 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
     const auto baseline_fuel = [&setups](names::GameKind of, std::string_view car, std::string_view track) {
         return setups::baseline_fuel_per_lap(*setups.baselines.loaded(of), car, track);
     };
-    const auto ideal_pressure = [&setups](names::GameKind of, std::string_view car) -> std::optional<float> {
+    const auto ideal_pressures = [&setups](names::GameKind of,
+                                           std::string_view car) -> std::optional<driving::PressurePerAxle> {
         const auto prepared = setups.exporter.prepared();
         const bool is_known =
             prepared->seat.game == of && prepared->seat.car == car && prepared->pressure_window;
@@ -50,7 +51,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .coaching_state = coaching_state,
                                                              .emit = state.emit,
                                                              .baseline_fuel = baseline_fuel,
-                                                             .ideal_pressure = ideal_pressure,
+                                                             .ideal_pressures = ideal_pressures,
                                                              .lap_written = lap_written,
                                                              .notices = &state.notices,
                                                              .focus_writer = &focus_writer,

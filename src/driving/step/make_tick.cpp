@@ -90,7 +90,7 @@ TickFacts facts_of(DrivingState& state, const telemetry::FrameTick& frame_tick) 
             .radio_calls = state.session.radio_calls,
             .coaching_state = state.parts.coaching_state,
             .reads = {&state.parts.pool, &state.parts.reader, names::game(frame_tick.game).id},
-            .ideal_pressure = state.parts.ideal_pressure,
+            .ideal_pressures = state.parts.ideal_pressures,
             .standings = state.session.standings.step(frame, state.context.track.length_m, frame_tick.now),
             .corners = state.track.live.corners,
             .game = frame_tick.game,

@@ -42,7 +42,7 @@ struct StepParts {
     CoachingState& coaching_state;
     Emit emit;
     BaselineFuel baseline_fuel = {};
-    IdealPressure ideal_pressure = {};
+    IdealPressures ideal_pressures = {};
     // For the setup history: called once a lap is written, with the store in hand. May be empty
     std::function<void(const LapResult&, database::Database&)> lap_written = {};
     std::span<const Analysis> analyses = analysis_table();

@@ -46,7 +46,7 @@ struct TickFacts {
     RadioCalls& radio_calls;            // from the pit wall, until there is time for them
     CoachingState& coaching_state;
     StoreReads reads;
-    const IdealPressure& ideal_pressure;    // may be empty
+    const IdealPressures& ideal_pressures;  // may be empty
     telemetry::SessionOpponents standings;  // of the frame, in the order of the race and with every gap
 
     std::shared_ptr<const CornerList> corners;

@@ -7,6 +7,8 @@
 #include "setups/formats/sectioned_setup.h"
 #include "setups/log_target.h"
 
+#include <fmt/ranges.h>
+
 namespace setups {
 namespace {
 
@@ -50,8 +52,10 @@ std::optional<AcSetupRange> range_in(const SectionedSetup& ini, std::string_view
 }
 
 std::optional<AcPressureWindow> window_of(const AcCarData& data) {
-    if (!data.ideal_pressure || *data.ideal_pressure <= 0) return std::nullopt;
-    AcPressureWindow window{*data.ideal_pressure, 0, std::numeric_limits<float>::max()};
+    const auto front = data.ideal_pressure[front_axle];
+    if (!front || *front <= 0) return std::nullopt;
+    const float rear = data.ideal_pressure[rear_axle].value_or(0);
+    AcPressureWindow window{{*front, rear > 0 ? rear : *front}, 0, std::numeric_limits<float>::max()};
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
         const AcSetupRange* range = data.range(ac_wheel_section("PRESSURE", wheel));
         if (!range || range->show_clicks) return std::nullopt;
@@ -85,9 +89,10 @@ std::string ac_wheel_section(std::string_view name, std::size_t wheel) {
 
 std::optional<AcCarData> parse_ac_car_data(std::string_view setup_ini, std::string_view tyres_ini) {
     const SectionedSetup tyres = parse_by_hand(tyres_ini);
-    AcCarData data{.ideal_pressure = number(tyres, "FRONT", "PRESSURE_IDEAL"),
-                   .static_pressure = {number(tyres, "FRONT", "PRESSURE_STATIC"),
-                                       number(tyres, "REAR", "PRESSURE_STATIC")}};
+    AcCarData data{
+        .ideal_pressure = {number(tyres, "FRONT", "PRESSURE_IDEAL"), number(tyres, "REAR", "PRESSURE_IDEAL")},
+        .static_pressure = {number(tyres, "FRONT", "PRESSURE_STATIC"),
+                            number(tyres, "REAR", "PRESSURE_STATIC")}};
     const SectionedSetup ini = parse_by_hand(setup_ini);
     for (const auto& [name, keys] : ini.sections)
         if (const auto range = range_in(ini, name); range && !name.empty()) data.ranges.emplace(name, *range);
@@ -121,7 +126,7 @@ std::optional<AcPressureWindow> ac_pressure_window(std::string_view car, const A
         setup_log.info(
             "[SETUP] CVX-5037: pressure window for {} from its car data: ideal {:.1f} psi hot, cold "
             "{:.1f}-{:.1f} psi",
-            car, window->ideal_hot_psi, window->min_cold_psi, window->max_cold_psi);
+            car, fmt::join(window->ideal_hot_psi, "/"), window->min_cold_psi, window->max_cold_psi);
     else
         setup_log.info(
             "[SETUP] CVX-5037: no usable pressure window in the car data for {}; keeping the default target",

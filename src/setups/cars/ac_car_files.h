@@ -22,7 +22,7 @@ struct AcSetupRange {
 
 struct AcCarData {
     std::map<std::string, AcSetupRange, std::less<>> ranges;  // by section, in capitals: "PRESSURE_LF"
-    std::optional<float> ideal_pressure;                      // psi, hot
+    PerAxle<std::optional<float>> ideal_pressure;             // psi, hot
     PerAxle<std::optional<float>> static_pressure;            // psi, cold: with which the car comes
 
     [[nodiscard]] const AcSetupRange* range(std::string_view name) const;
@@ -40,7 +40,8 @@ struct AcCarData {
 [[nodiscard]] bool ac_param_is_adjustable(const AcCarData& car, std::string_view name);
 
 struct AcPressureWindow {
-    float ideal_hot_psi, min_cold_psi, max_cold_psi;
+    PerAxle<float> ideal_hot_psi;
+    float min_cold_psi, max_cold_psi;
 
     bool operator==(const AcPressureWindow&) const = default;
 };

@@ -7,10 +7,13 @@ namespace setups {
 
 PressureTargets pressure_targets_for_car(names::GameKind game, std::string_view car,
                                          const std::optional<AcPressureWindow>& ac_window) {
-    if (ac_window)
-        return {.target_hot_psi = ac_window->ideal_hot_psi,
+    if (ac_window) {
+        const auto [front, rear] = ac_window->ideal_hot_psi;
+        return {.target_hot_psi = front,
                 .min_cold_psi = ac_window->min_cold_psi,
-                .max_cold_psi = ac_window->max_cold_psi};
+                .max_cold_psi = ac_window->max_cold_psi,
+                .rear_above_front_psi = rear - front};
+    }
     PressureTargets targets;
     if (const Garage& garage = garage_or_none(game); garage.move_dry_window)
         garage.move_dry_window(targets, car);

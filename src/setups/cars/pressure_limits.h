@@ -10,6 +10,11 @@ struct PressureTargets {
     float air_gain = -0.05F, track_gain = -0.08F;  // cold psi for each degree
     float target_hot_psi = 27.0F;
     float min_cold_psi = 23.5F, max_cold_psi = 27.5F;
+    float rear_above_front_psi = 0;  // hot
+
+    [[nodiscard]] constexpr float hot_psi(std::size_t wheel) const {
+        return target_hot_psi + (wheel < 2 ? 0 : rear_above_front_psi);
+    }
 };
 inline constexpr PressureTargets wet_pressure_targets{-0.06F, -0.13F, 31.0F, 27.0F, 30.0F};
 inline constexpr float psi_per_degree = 0.1F;  // that a cold tyre needs less in warmer air

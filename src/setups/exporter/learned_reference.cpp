@@ -26,15 +26,15 @@ Result<> store_learned_reference(database::Database& db, const ExportOrder& orde
         .key = pressure_key(order.seat, order.variant.wet),
         .reference_temp = static_cast<float>(order.air_temp.value_or(20)),
         .cold_pressure = correction.cold_psi,
-        .target_hot_psi = correction.target_hot_psi};
+        .target_hot_psi = correction.target_hot_psi.front()};
     int measured = 0;
     float off_target = 0;
     PerWheel<float> gains{};
     for (std::size_t wheel = 0; wheel < gains.size(); ++wheel) {
         const auto hot = correction.hot_psi[wheel] > 0.0F ? correction.hot_psi[wheel] : std::nullopt;
         measured += hot.has_value();
-        reference.hot_pressure[wheel] = hot.value_or(correction.target_hot_psi);
-        off_target += std::abs(reference.hot_pressure[wheel] - correction.target_hot_psi);
+        reference.hot_pressure[wheel] = hot.value_or(correction.target_hot_psi[wheel]);
+        off_target += std::abs(reference.hot_pressure[wheel] - correction.target_hot_psi[wheel]);
         gains[wheel] = reference.hot_pressure[wheel] - correction.cold_psi[wheel];
     }
     if (measured > 0)
@@ -52,7 +52,7 @@ Result<> store_learned_reference(database::Database& db, const ExportOrder& orde
             "[SETUP] CVX-4019: not persisting unconverged {} reference for {}/{} ({} of 4 corners measured, "
             "confidence {:.2f} < {:.2f}, target {:.1f} PSI); keeping any existing reference",
             weather, car, track, measured, reference.confidence, converged_confidence,
-            correction.target_hot_psi);
+            correction.target_hot_psi.front());
         return {};
     }
     TRY(database::save_tire_pressure_reference(db, reference, correction.rain_intensity));

@@ -35,7 +35,7 @@ struct PressureCorrection {
     PerWheel<float> cold_psi{};  // as they shall be
     PerWheel<bool> moved{};
     PerWheel<std::optional<float>> hot_psi;  // as they were measured
-    float target_hot_psi = 0;
+    PerWheel<float> target_hot_psi{};
     std::int32_t rain_intensity = 0;
     float wetness = 0, fuel_l = 0;
     bool is_only_learned = false;  // no file: a race has locked the setup, or the driver wants none

@@ -162,7 +162,9 @@ Why ducts_of_other_weather(const Row& row, const PassContext& context, const Man
 Why other_tyres(const Row& row, const PassContext& context, const ManagedSetup&) {
     if (!is_about_pressure(row) || !row.target_psi) return {};
     const auto distance = [&](bool wet) {
-        return std::abs(*row.target_psi - context.car.pressure_targets(wet).target_hot_psi);
+        const PressureTargets targets = context.car.pressure_targets(wet);
+        return std::min(std::abs(*row.target_psi - targets.hot_psi(0)),
+                        std::abs(*row.target_psi - targets.hot_psi(2)));
     };
     const bool on_wets = distance(false) > distance(true);
     if (on_wets == context.variant.wet) return {};

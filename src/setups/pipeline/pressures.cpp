@@ -47,7 +47,7 @@ struct Learning {
                 }
             if (laps < (wet ? 40 : 5)) return false;
             hot[wheel] = static_cast<float>(sum / laps);
-            if (!(std::abs(hot[wheel] - targets.target_hot_psi) <= 1)) return false;
+            if (!(std::abs(hot[wheel] - targets.hot_psi(wheel)) <= 1)) return false;
             fewest_laps = std::min(fewest_laps, laps);
         }
         pipeline_log.info("[SETUP] {}: {} laps of {} history measured at {} hot against a {:.1f} target - {}",
@@ -93,7 +93,7 @@ struct Learning {
         Psi raw{}, cold{};
         int capped = 0;
         for (std::size_t wheel = 0; wheel < cold.size(); ++wheel) {
-            raw[wheel] = targets.target_hot_psi - (*gains)[wheel];
+            raw[wheel] = targets.hot_psi(wheel) - (*gains)[wheel];
             cold[wheel] = between(raw[wheel], floor, targets.max_cold_psi);
             capped += std::abs(cold[wheel] - raw[wheel]) >= 0.01F;
         }

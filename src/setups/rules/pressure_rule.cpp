@@ -48,27 +48,30 @@ bool is_still_rising(const LastFew<5>& history) {
                   > noticeable_psi * static_cast<float>(history.size() - 1);
 }
 
-IssueList front_against_rear(const Window& window) {
+IssueList front_against_rear(const Window& window, const PerWheel<float>& target) {
     const float front = axle_mean(window.tire_pressures, front_axle),
                 rear = axle_mean(window.tire_pressures, rear_axle);
-    if (!(std::fabs(front - rear) > 0.8F)) return {};
-    return {
-        {.kind = Kind::pressure_imbalance_front_rear,
-         .category = Category::tire_pressure,
-         .severity = Severity::low,
-         .confidence = 70,
-         .affected_area = "Front/Rear",
-         .description = window.describe("pressure_fr_diff", {{"diff", decimals(std::fabs(front - rear), 1)}}),
-         .recommendation = window.advise("balance_front_rear_grip"),
-         .evidence = {{"front_avg", front}, {"rear_avg", rear}}}};
+    const float apart = std::fabs(front - rear - (target.front() - target.back()));
+    if (!(apart > 0.8F)) return {};
+    return {{.kind = Kind::pressure_imbalance_front_rear,
+             .category = Category::tire_pressure,
+             .severity = Severity::low,
+             .confidence = 70,
+             .affected_area = "Front/Rear",
+             .description = window.describe("pressure_fr_diff", {{"diff", decimals(apart, 1)}}),
+             .recommendation = window.advise("balance_front_rear_grip"),
+             .evidence = {{"front_avg", front}, {"rear_avg", rear}}}};
 }
 
 }
 
-std::optional<float> hot_pressure_target(const Car& car, CompoundClass compound) {
+std::optional<PerWheel<float>> hot_pressure_targets(const Car& car, CompoundClass compound) {
     const auto ideal = car.pressure_window ? std::optional(car.pressure_window->ideal_hot_psi) : std::nullopt;
-    const auto window = driving::hot_pressure_window(car.game, car.car_class, is_rain_tyre(compound), ideal);
-    return window ? std::optional(window->middle()) : std::nullopt;
+    const auto windows =
+        driving::hot_pressure_windows(car.game, car.car_class, is_rain_tyre(compound), ideal);
+    if (!windows) return std::nullopt;
+    const float front = windows->front.middle(), rear = windows->rear.middle();
+    return PerWheel<float>{front, front, rear, rear};
 }
 
 IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instant now) {
@@ -81,7 +84,7 @@ IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instan
     if (has_new_samples)
         for (std::size_t i = 0; i < 4; ++i) wheels_[i].history.add(hot[i]);
     if (!warm_up()) return {};
-    const auto target = hot_pressure_target(window.car, window.compound_class);
+    const auto target = hot_pressure_targets(window.car, window.compound_class);
     if (!target) {
         setup_log.info(
             "[SETUP] CVX-5701: {} tire pressures not judged against a hot target (compound={}, hot [{:.1f} "
@@ -90,21 +93,21 @@ IssueList PressureRule::judge(const Window& window, bool has_new_samples, Instan
         return {};
     }
     setup_log.info("[SETUP] Tire pressure analysis: compound={}, target={:.1f} PSI", compound_word(window),
-                   *target);
+                   target->front());
     IssueList issues;
     for (std::size_t i = 0; i < 4; ++i) {
-        const float excess = hot[i] - *target;
+        const float excess = hot[i] - (*target)[i];
         collect(window, i, excess, has_new_samples);
         const SetupDirection direction = excess > 0 ? Decrease : Increase;
         if (std::fabs(excess) <= 0.5F || !may_advise(i, direction, window.laps.current, now)) continue;
-        issues.push_back(off_target(window, i, *target));
+        issues.push_back(off_target(window, i, (*target)[i]));
         Wheel& wheel = wheels_[i];
         wheel.history = {};
         wheel.advised = direction;
         wheel.session.advised_at = now;
         wheel.session.advised_on_lap = window.laps.current;
     }
-    issues += front_against_rear(window);
+    issues += front_against_rear(window, *target);
     return issues;
 }
 

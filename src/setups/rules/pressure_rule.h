@@ -17,7 +17,7 @@ struct HotPressures {
 };
 
 // None where nobody knows what the car wants.
-[[nodiscard]] std::optional<float> hot_pressure_target(const Car& car, CompoundClass compound);
+[[nodiscard]] std::optional<PerWheel<float>> hot_pressure_targets(const Car& car, CompoundClass compound);
 
 // Hot pressures against their target. It speaks of a wheel only when that has been off for three passes and
 // holds steady, and then leaves it alone for ten minutes.

@@ -82,7 +82,7 @@ void audit_first_visit(StepState& state, const ExportOrder& order, const PerWhee
         const auto hot = correction.hot_psi[wheel];
         if (!hot) continue;
         gain[wheel] = *hot - driven_cold[wheel];
-        worst = std::max(worst, std::fabs(*hot - correction.target_hot_psi));
+        worst = std::max(worst, std::fabs(*hot - correction.target_hot_psi[wheel]));
     }
     if (state.car->prepared->has_history || worst < 1
         || std::exchange(state.session.pressures.was_audited, true))
@@ -91,8 +91,9 @@ void audit_first_visit(StepState& state, const ExportOrder& order, const PerWhee
     step_log.info(
         "[PSI_AUDIT] First-visit baseline off target {}/{} ({}): amb={}C trk={}C target={:.1f} cold[{}] "
         "hot[{}] gain[{}] maxdev={:.1f}",
-        order.seat.car, order.seat.track_key, order.variant.weather(), air, track, correction.target_hot_psi,
-        by_wheel(cold), by_wheel(correction.hot_psi), by_wheel(gain), worst);
+        order.seat.car, order.seat.track_key, order.variant.weather(), air, track,
+        correction.target_hot_psi.front(), by_wheel(cold), by_wheel(correction.hot_psi), by_wheel(gain),
+        worst);
     Report report{.level = Report::Level::info,
                   .message = "[PSI_AUDIT] First-visit baseline pressure off target"};
     report.tag("psi_audit", "first_visit")
@@ -101,7 +102,7 @@ void audit_first_visit(StepState& state, const ExportOrder& order, const PerWhee
         .tag("compound", std::string(order.variant.weather()));
     report.extra("ambient_c", to_json(air))
         .extra("track_c", to_json(track))
-        .extra("target_hot_psi", to_json(correction.target_hot_psi));
+        .extra("target_hot_psi", to_json(correction.target_hot_psi.front()));
     report.extra("baseline_cold", json_quoted(by_wheel(cold)))
         .extra("measured_hot", json_quoted(by_wheel(correction.hot_psi)));
     report.extra("gain", json_quoted(by_wheel(gain))).extra("max_dev_psi", to_json(worst));
@@ -122,7 +123,7 @@ void record_pressure_decision(StepState& state, const ExportOrder& order, std::s
         .wheel = static_cast<std::uint8_t>(wheel),
         .outcome = std::string(name_of(decision.verdict)),
         .observed_hot_mean = order.correction.hot_psi[wheel].value_or(0),
-        .target = order.correction.target_hot_psi,
+        .target = order.correction.target_hot_psi[wheel],
         .deviation = decision.deviation,
         .band = pressure_deadband_psi,
         .cold_pressure = cold,
@@ -148,7 +149,7 @@ void decide_each_wheel(StepState& state, ExportOrder& order, bool on_rain_tyres)
         if (hot.count == 0) continue;
         const float cold = correction.cold_psi[wheel];
         const WheelDecision decision =
-            decide_pressure(wheel, hot, cold, correction.target_hot_psi, order.lap_number);
+            decide_pressure(wheel, hot, cold, correction.target_hot_psi[wheel], order.lap_number);
         correction.hot_psi[wheel] = hot.mean();
         if (decision.verdict == PressureVerdict::corrected) {
             const float wanted = corrected_cold(*state.car, on_rain_tyres, cold, decision.step);
@@ -158,7 +159,7 @@ void decide_each_wheel(StepState& state, ExportOrder& order, bool on_rain_tyres)
             step_log.info(
                 "[SETUP] Proactive correction wheel {}: cold {:.1f} -> {:.1f} (avg hot {:.1f}, target "
                 "{:.1f})",
-                wheel_labels[wheel], cold, wanted, hot.mean(), correction.target_hot_psi);
+                wheel_labels[wheel], cold, wanted, hot.mean(), correction.target_hot_psi[wheel]);
         }
         record_pressure_decision(state, order, wheel, decision, cold);
     }
@@ -187,7 +188,7 @@ std::optional<ExportOrder> correct_pressures(StepState& state, const FrameTick& 
             "weather's variant");
     if (waits) return std::nullopt;
     const CompoundClass compound = compound_class(frame);
-    const auto target = rules::hot_pressure_target(car.aggregator.car, compound);
+    const auto target = rules::hot_pressure_targets(car.aggregator.car, compound);
     if (!target) return std::nullopt;
     PressureCorrection& correction = order.correction;
     correction.cold_psi = *cold;

@@ -72,7 +72,7 @@ TEST_F(Live, every_figure_has_its_line) {
                         .tc_per_lap = 7,
                         .bottoming_per_lap = 2,
                         .tyre_spread = {{-6, -7}},
-                        .pressure_window = {{26, 28}},
+                        .pressure_windows = {{{26, 28}, {26, 28}}},
                         .tyre_stint = {{"soft", 9, 4}}};
     const SessionSummary all = facts();
     EXPECT_EQ(all.technique,

@@ -66,7 +66,8 @@ protected:
     }
     [[nodiscard]] ExportOrder correction(const PerWheel<float>& cold) const {
         ExportOrder corrected = order(pressure_correction);
-        corrected.correction = {cold, {true, false, false, false}, {27.4F, 27.1F, 26.9F, 27.1F}, 27};
+        corrected.correction = {
+            cold, {true, false, false, false}, {27.4F, 27.1F, 26.9F, 27.1F}, {27, 27, 27, 27}};
         return corrected;
     }
 

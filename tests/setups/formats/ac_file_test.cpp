@@ -41,7 +41,8 @@ struct AcExport : DriversFolders {
         for (std::size_t wheel = 0; wheel < 4; ++wheel)
             ranges += fmt::format("[{}]\nMIN=15\nMAX=25\n", ac_wheel_section("PRESSURE", wheel));
         write(cars / "Open_GT3/data/setup.ini", ranges);
-        write(cars / "Open_GT3/data/tyres.ini", "[FRONT]\r\nPRESSURE_IDEAL=26.5\t\t; psi\r\n");
+        write(cars / "Open_GT3/data/tyres.ini",
+              "[FRONT]\r\nPRESSURE_IDEAL=26.5\t\t; psi\r\n[REAR]\nPRESSURE_IDEAL=24\n");
         write(cars / "packed/data.acd", "closed");
     }
     const Path cars = ".steam/steam/steamapps/common/assettocorsa/content/cars";
@@ -116,8 +117,9 @@ TEST_F(AcExport, ACarWithOpenFilesGetsOnlyWhatItAllows) {
     EXPECT_EQ(brake_bias_in_file(AC, setup, race_dry, {}), std::nullopt);
 
     const auto window = ac_pressure_window(setup.car, *setup.ac_car);
-    EXPECT_EQ(window, (AcPressureWindow{26.5F, 15, 25}));
-    EXPECT_EQ(pressure_targets_for_car(AC, setup.car, window).target_hot_psi, 26.5F);
+    EXPECT_EQ(window, (AcPressureWindow{{26.5F, 24}, 15, 25}));
+    const PressureTargets targets = pressure_targets_for_car(AC, setup.car, window);
+    EXPECT_THAT((std::array{targets.hot_psi(1), targets.hot_psi(2)}), ElementsAre(26.5F, 24));
 }
 
 TEST(PressureLimits, FollowTheGameAndTheCarsFirstClick) {

@@ -128,6 +128,22 @@ TEST_F(Rules, a_pressure_is_spoken_of_with_the_third_pass_and_then_not_for_ten_m
         EXPECT_THAT(d.pass_ten_seconds_later(), IsEmpty()) << "it does not flip";
 }
 
+TEST_F(Rules, an_axle_is_judged_by_the_pressure_that_it_wants) {
+    const auto found = [&](const PerWheel<float>& psi) {
+        D car(english());
+        car.car.game = GameKind::AC;
+        car.car.pressure_window = AcPressureWindow{{22, 27}, 15, 30};
+        car.sample.tire_pressures = psi;
+        car.drive(100);
+        IssueList issues;
+        for (int pass = 0; pass < 3; ++pass) issues = car.pass_ten_seconds_later();
+        return in_short(issues);
+    };
+    EXPECT_THAT(found({22, 22, 27, 27}), IsEmpty());
+    EXPECT_THAT(found({22, 22, 28.2F, 27}),
+                testing::Contains("pressure_too_high high 85 TirePressureRL-0.5"));
+}
+
 TEST_F(Rules, fresh_tyres_that_get_warm_are_not_too_low) {
     constexpr float slow_lap = 150, passes_a_lap = slow_lap / 10;
     for (int run = 1; run <= 2; ++run) {

@@ -41,12 +41,12 @@ void TyrePressure::observe(const Tick& tick) {
     const bool wet = tick.frame.on_wet_compound() && !tick.frame.on_intermediates();
     const auto car_class = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
     const auto ideal =
-        tick.ideal_pressure && !wet ? tick.ideal_pressure(tick.game, tick.frame.car) : std::nullopt;
-    window_ = hot_pressure_window(tick.game, car_class, wet, ideal);
+        tick.ideal_pressures && !wet ? tick.ideal_pressures(tick.game, tick.frame.car) : std::nullopt;
+    windows_ = hot_pressure_windows(tick.game, car_class, wet, ideal);
     if (std::exchange(wet_, wet) != wet) {
-        if (window_)
+        if (windows_)
             log_info("[TIRE-PRESSURE] Compound changed to {}, new range: {:.1f}-{:.1f} PSI",
-                     wet ? "Wet" : "Dry", window_->low, window_->high);
+                     wet ? "Wet" : "Dry", windows_->front.low, windows_->front.high);
         history_ = {};
     }
     if (tick.in_pits && history_.size() > 0) history_ = {};  // other tyres, or other pressures
@@ -84,19 +84,19 @@ std::optional<TyrePressure::Found> TyrePressure::about_level(const Tick& tick) c
     for (std::size_t i = 0; i < wheels; ++i)
         if (std::fabs(now[i] - before[i]) > steady) return std::nullopt;  // still warming up
 
-    const auto outside = [&](float pressure) {
-        return window_ && pressure > 0 ? std::max(window_->low - pressure, pressure - window_->high) : 0;
-    };
-    const auto worst = static_cast<std::size_t>(std::ranges::max_element(now, {}, outside) - now.begin());
+    Wheels outside{};
+    for (std::size_t i = 0; i < wheels && windows_; ++i)
+        if (now[i] > 0) outside[i] = std::max(windows_->of(i).low - now[i], now[i] - windows_->of(i).high);
+    const auto worst = static_cast<std::size_t>(std::ranges::max_element(outside) - outside.begin());
     // In a race nobody gets out for a little air.
-    if (outside(now[worst]) >= (tick.race ? much : slight)) {
-        const bool is_low = now[worst] < window_->low, is_much = outside(now[worst]) >= much;
+    if (outside[worst] >= (tick.race ? much : slight)) {
+        const bool is_low = now[worst] < windows_->of(worst).low, is_much = outside[worst] >= much;
         return Found{
             fmt::format("{}_{}", is_low ? "too_low" : "too_high", worst),
             {.key = fmt::format("pressure.too_{}_{}", is_low ? "low" : "high", is_much ? "high" : "medium"),
              .values = {{"pos", wheel_phrase(tick.texts, worst)},
                         {"cur", psi(now[worst])},
-                        {"target", psi(window_->middle())}},
+                        {"target", psi(windows_->of(worst).middle())}},
              .priority = is_much ? Priority::high : Priority::medium}};
     }
     for (const std::size_t left : {0U, 2U}) {
@@ -127,7 +127,7 @@ Cooldown& TyrePressure::told(const std::string& what) {
 }
 
 void TyrePressure::publish(const Tick& /*tick*/, DrivingSnapshot& snapshot) const {
-    snapshot.figures.pressure_window = window_;
+    snapshot.figures.pressure_windows = windows_;
 }
 
 }

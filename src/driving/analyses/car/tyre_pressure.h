@@ -31,7 +31,7 @@ private:
     [[nodiscard]] Cooldown& told(const std::string& what);
 
     WheelHistory history_;  // psi, since the last stop
-    std::optional<PressureWindow> window_;
+    std::optional<PressureWindows> windows_;
     bool has_news_ = false;
     bool wet_ = false;
     Cooldown line_{300}, offer_{15};        // until the queue has room for it

@@ -151,10 +151,21 @@ TEST_F(CarLines, nobody_judges_pressures_without_knowing_what_the_car_wants) {
     frame.tyre_pressure = telemetry::Wheels{24.3F, 24.3F, 21.5F, 21.5F};
     EXPECT_EQ(corners(analysis, 7), Keys{});
     tick.game = names::GameKind::AC;
-    ideal_pressure = [](auto, std::string_view car) { return car == "ks_ferrari_488_gt3" ? 26.0F : 18; };
+    ideal_pressures = [](auto, std::string_view car) {
+        return car == "ks_ferrari_488_gt3" ? PressurePerAxle{26, 26} : PressurePerAxle{22, 27};
+    };
     frame.car = "ks_ferrari_488_gt3";
     EXPECT_EQ(corners(analysis, 1), Keys{"pressure.too_low_high"});
     EXPECT_EQ(text(), "Rear left pressure is much too low, 21.5. It wants 26.0.");
+
+    analysis = {};
+    wait(900);
+    frame.car = "higher_at_the_rear";
+    frame.tyre_pressure = telemetry::Wheels{22, 22, 27, 27};
+    EXPECT_EQ(corners(analysis, 10), Keys{});
+    frame.tyre_pressure = telemetry::Wheels{22, 24, 27, 27};
+    EXPECT_EQ(corners(analysis, 10), Keys{"pressure.too_high_high"});
+    EXPECT_EQ(text(), "Front right pressure is much too high, 24.0. It wants 22.0.");
 }
 
 TEST_F(CarLines, a_tyre_loses_air) {
