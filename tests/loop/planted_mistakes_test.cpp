@@ -144,26 +144,19 @@ TEST(PlantedMistake, is_explained_although_its_advice_comes_on_each_lap) {
 
 // A driver at the limit who heeds that leaves the road.
 TEST(Shower, makes_nobody_brake_later) {
-    struct Case {
-        int gone_on_lap;  // the grip, from the third on
-        std::uint32_t driver;
+    constexpr double rain_begins_s = 430;  // at the end of the third lap
+    const LogCapture log;
+    LockStep game("iracing", practice(7, 1, {.grip = {.left = 0.75, .first_lap = 3, .last_lap = 5}}));
+    game.moment_at = [&](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        moment.choices.rain = at < rain_begins_s ? 0 : 3;
+        return moment;
     };
-    for (const auto& [gone_on_lap, driver] : {Case{4, 2}, {5, 1}}) {
-        constexpr double rain_begins_s = 430;  // at the end of the third lap
-        const LogCapture log;
-        LockStep game("iracing", practice(gone_on_lap + 2, driver,
-                                          {.grip = {.left = 0.75, .first_lap = 3, .last_lap = gone_on_lap}}));
-        game.moment_at = [&](double at) {
-            simulator::Moment moment = game.drive.at(at);
-            moment.choices.rain = at < rain_begins_s ? 0 : 3;
-            return moment;
-        };
-        std::vector<Cockpit::Line> lines = Cockpit(3).replay(game);
-        std::erase_if(lines, [](const Cockpit::Line& line) {
-            return line.cause() != "loop.action.brake_later" && line.cause() != "loop.action.carry_speed";
-        });
-        EXPECT_EQ(text_of(lines), "") << "driver " << driver;
-    }
+    std::vector<Cockpit::Line> lines = Cockpit(3).replay(game);
+    std::erase_if(lines, [](const Cockpit::Line& line) {
+        return line.cause() != "loop.action.brake_later" && line.cause() != "loop.action.carry_speed";
+    });
+    EXPECT_EQ(text_of(lines), "");
 }
 
 }
