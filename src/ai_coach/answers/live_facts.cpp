@@ -59,11 +59,18 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     fuel.takes_full_tank = tank && plan.litres_to_add >= *tank - fuel.burn_per_lap.value_or(0);
 }
 
+// An electric car's is not empty.
+bool has_tank(const telemetry::TelemetryData& frame) {
+    const float* capacity = frame.fuel_capacity.if_told();
+    return capacity && *capacity > 0;
+}
+
 Summary::Fuel fuel_of(const LiveFacts& live) {
     Summary::Fuel fuel{.burn_per_lap = live.fuel.shown_per_lap(),
                        .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
     if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
-    if (const float* litres = live.frame.fuel.if_told(); litres && *litres > 0) fuel.litres = *litres;
+    if (const float* litres = live.frame.fuel.if_told(); litres && (*litres > 0 || has_tank(live.frame)))
+        fuel.litres = std::max(*litres, 0.0F);
     if (live.frame.share_of_tank) {
         fuel.laps = driving::laps_without_litres(live.fuel, live.frame);
         fuel.needs_a_lap = !fuel.laps;

@@ -89,6 +89,7 @@ std::string tank_answer(const Summary::Fuel& fuel, const Texts& texts) {
         return texts.translate("fuel.low", {{"laps", laps}});
     }
     if (!fuel.litres) return texts.translate(fuel.needs_a_lap ? "voice.no_lap_yet" : "voice.no_fuel_data");
+    if (!(fuel.litres > 0.0F)) return texts.translate("voice.fuel_empty");
     const NamedValue litres{"liters", tenths(*fuel.litres)};
     // The lap on which it runs out is none that it is good for.
     if (fuel.laps > 0.0F)

@@ -247,4 +247,11 @@ TEST_F(Live, a_share_of_the_tank_is_told_in_laps) {
     EXPECT_EQ(facts().race_strategy, "Pit window: Pit window not yet open (not open)");
 }
 
+TEST_F(Live, an_empty_tank_is_told_and_none_is_not) {
+    frame.fuel = 0;
+    EXPECT_EQ(facts().fuel->litres, 0.0F);
+    frame.fuel_capacity = 0;
+    EXPECT_EQ(facts().fuel->litres, std::nullopt) << "an electric car";
+}
+
 }

@@ -74,6 +74,7 @@ TEST(SpokenAnswers, laps_and_weaknesses) {
 TEST(SpokenAnswers, fuel_and_tyres) {
     const auto of_fuel = [](const Summary::Fuel& tank) { return answer(fuel, {.fuel = tank}); };
     EXPECT_EQ(of_fuel({}), "voice.no_fuel_data");
+    EXPECT_EQ(of_fuel({.litres = 0, .last_lap_burn = 2}), "voice.fuel_empty");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .laps = 16.6F, .last_lap_burn = 2}), "41.2 for 16");
     EXPECT_EQ(of_fuel({.litres = 40, .laps = 7.5F, .energy_ends_first = true}), "40.0, energy for 7");
     EXPECT_EQ(of_fuel({.litres = 41.2F, .last_lap_burn = 2}), "41.2 at 2.0");
