@@ -1,6 +1,5 @@
 // Which questions are understood? For each language, how many get their answer without a language model;
-// below it each that does not, and each that a phrase takes though it belongs to the model ("other"). Without
-// a model, best none of these is answered at all.
+// below it each that does not, and each that belongs to the model ("other") but is answered without one.
 //     benchmark_understood [FILE]     lines of: language, topic, question, with tabs between them
 #include "ai_coach/questions/phrases.h"
 #include "ai_coach/questions/topics.h"
@@ -63,7 +62,8 @@ int main(int count, char** words) {
             ++unanswered.asked;
             unanswered.understood += topic ? 0 : 1;
         }
-        if (!fits) misunderstood += fmt::format("{:6} {:10} {:10} {}\n", language, subject, taken_for, said);
+        if (!fits || (is_the_models && topic))
+            misunderstood += fmt::format("{:6} {:10} {:10} {}\n", language, subject, taken_for, said);
     }
     for (const auto& [of, questions] : counts)
         fmt::print("{:24} {:3} of {}\n", of, questions.understood, questions.asked);

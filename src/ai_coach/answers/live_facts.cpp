@@ -118,6 +118,18 @@ Summary::Tyres summarize_tyre_status(const LiveFacts& live) {
     return tyres;
 }
 
+// However far away, unless he has lapped the driver
+std::optional<float> gap_to_leader(const driving::DrivingSnapshot& driving) {
+    if (driving.place.position < 2) return std::nullopt;
+    if (driving.place.leader) return driving.place.leader->gap;
+    const auto& cars = driving.standings.opponents;
+    const auto leader =
+        std::ranges::find_if(cars, [&](const auto& car) { return driving.place.of(car) == 1; });
+    if (leader == cars.end()) return std::nullopt;
+    const auto gap = leader->gap_to_player_seconds;
+    return gap > 0.0F && gap < driving.pace ? gap : std::nullopt;
+}
+
 // The time that a race by laps may take at most is not when it ends.
 Summary::ToGo to_go(const LiveFacts& live) {
     const telemetry::SessionContext& session = live.frame.session;
@@ -218,7 +230,9 @@ void add_live_facts(SessionSummary& facts, const LiveFacts& live) {
     if (const driving::RacePlace& place = live.driving.place; frame.session.is_race() && place.position > 0)
         facts.place = {.position = place.position,
                        .ahead = place.ahead ? std::optional(place.ahead->gap) : std::nullopt,
-                       .behind = place.behind ? std::optional(place.behind->gap) : std::nullopt};
+                       .behind = place.behind ? std::optional(place.behind->gap) : std::nullopt,
+                       .leader = gap_to_leader(live.driving)};
+    facts.stop = next_stop(live, *facts.fuel);
     facts.technique = technique(live.driving.figures);
     facts.top_corners = top_corners(live.driving.figures);
     facts.vehicle_dynamics = vehicle_dynamics(live, facts.setup);

@@ -199,6 +199,7 @@ bool is_out_of_race_car(const telemetry::TelemetryData& frame) {
 // What was known of the race when he got out, brought up to date by the game's own standings
 driving::DrivingSnapshot seen_from_outside(driving::DrivingSnapshot known,
                                            const telemetry::TelemetryData& frame) {
+    known.standings = frame.opponents;
     known.place = driving::race_place(frame.opponents);
     known.laps_to_go = driving::RaceEnd().laps_to_go(frame, known.pace, std::nullopt);
     known.fuel = {};

@@ -49,6 +49,21 @@ struct SessionSummary {
     struct Place {
         std::int32_t position = 0;
         std::optional<float> ahead, behind;  // to the cars around him
+        std::optional<float> leader;         // on his lap
+    };
+    // His next one in the race
+    struct Stop {
+        enum class Kind : std::uint8_t {
+            not_for_fuel,
+            by_lap,  // at the latest
+            this_lap,
+            last_chance,  // for the mandatory one
+            opens_later,  // its window, on `lap`
+            too_late,     // it is the last lap
+        };
+        Kind kind = Kind::not_for_fuel;
+        std::int32_t lap = 0;
+        bool operator==(const Stop&) const = default;
     };
     // What the setup engineer knows, in the driver's language
     struct Setup {
@@ -79,6 +94,7 @@ struct SessionSummary {
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
     std::optional<Place> place;  // in a race
+    std::optional<Stop> stop;    // none: not known
     Setup setup;
     ToGo to_go;
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;

@@ -138,7 +138,7 @@ std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const
 
 std::optional<std::string> place_answer(const Summary& session, const Texts& texts) {
     if (!session.place) return std::nullopt;  // nobody races
-    const auto& [position, to_ahead, to_behind] = *session.place;
+    const auto& [position, to_ahead, to_behind, to_leader] = *session.place;
     const auto gap = [](std::optional<float> seconds) {
         return seconds ? driving::round_gap_phrase(*seconds) : std::nullopt;
     };
@@ -150,6 +150,38 @@ std::optional<std::string> place_answer(const Summary& session, const Texts& tex
     if (ahead) return texts.translate("radio.gap_ahead", {pos, {"gap", *ahead}, trend});
     if (behind) return texts.translate("radio.gap_behind", {pos, {"gap", *behind}});
     return texts.translate("radio.position_now", {pos, {"class", ""}});
+}
+
+std::optional<std::string> leader_answer(const Summary& session, const Texts& texts) {
+    if (session.place && session.place->position == 1) return place_answer(session, texts);
+    const auto gap = session.place && session.place->leader
+                         ? driving::round_gap_phrase(*session.place->leader)
+                         : std::nullopt;
+    return gap ? std::optional(texts.translate("voice.gap_to_leader", {{"gap", *gap}})) : std::nullopt;
+}
+
+std::string no_stop_answer(const Summary::Fuel& fuel, const Texts& texts) {
+    const std::string end = end_sentence(fuel, texts);
+    if (fuel.to_the_end != Summary::Fuel::ToTheEnd::is_tight)
+        return sentences({texts.translate("voice.no_fuel_stop"), end});
+    return fuel.save_per_lap > noticeable
+               ? texts.translate("fuel.saves_stop", {{"save", tenths(fuel.save_per_lap)}})
+               : end;
+}
+
+std::optional<std::string> stop_answer(const Summary& session, const Texts& texts) {
+    using enum Summary::Stop::Kind;
+    if (!session.stop) return std::nullopt;
+    const auto& [kind, lap] = *session.stop;
+    switch (kind) {
+        case not_for_fuel: return no_stop_answer(session.fuel.value_or(Summary::Fuel{}), texts);
+        case by_lap: return texts.translate("voice.stop_by_lap", {{"lap", lap}});
+        case this_lap: return texts.translate("radio.pit_call");
+        case last_chance: return texts.translate("pitwin.mandatory_last_lap");
+        case opens_later: return texts.translate("voice.stop_opens", {{"lap", lap}});
+        case too_late: return texts.translate("voice.laps_to_go_one");
+    }
+    return std::nullopt;
 }
 
 std::string setup_answer(const Summary::Setup& setup, Summary::Setup::Balance asked, const Texts& texts) {
@@ -188,6 +220,7 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case pressures:
         case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), topic == pressures, texts);
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
+        case leader: return leader_answer(*session, texts);
         case place: return place_answer(*session, texts);
         case setup: return setup_answer(session->setup, Balance::neither, texts);
         case understeer: return setup_answer(session->setup, Balance::understeer, texts);
@@ -195,6 +228,7 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case focus: return focus_answer(*session, texts);
         case lost_time: return why_slow_answer(*session, texts);
         case pace: return status_answer(*session, texts);
+        case stop: return stop_answer(*session, texts);
         case to_go: return to_go_answer(session->to_go, texts);
     }
     return std::nullopt;

@@ -14,7 +14,9 @@ namespace {
 struct TopicStems {
     std::string language;
     Topic topic = Topic::something_else;
-    std::vector<std::string> stems;  // each begins a word; with a blank behind it, it is a whole one
+    // Each begins a word. With a blank behind it, it is a whole one; with a question mark, nothing follows
+    // it.
+    std::vector<std::string> stems;
 };
 constexpr auto description(Of<TopicStems>) {
     return record("TopicStems", field<&TopicStems::language>(), field<&TopicStems::topic>(),
@@ -27,7 +29,8 @@ const std::vector<TopicStems>& topic_stems() {
         if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
         auto rows = read.value_or(std::vector<TopicStems>{});
         for (TopicStems& row : rows)
-            for (std::string& stem : row.stems) stem = " " + normalize_stem(stem);
+            for (std::string& stem : row.stems)
+                stem = " " + normalize_stem(stem) + (stem.ends_with('?') ? " ?" : "");
         return rows;
     }();
     return loaded;
@@ -37,7 +40,7 @@ const std::vector<TopicStems>& topic_stems() {
 
 std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
     using enum Topic;
-    const std::string padded = " " + normalize_for_matching(question) + " ";
+    const std::string padded = " " + normalize_for_matching(question) + " ?";
     const auto fits = [&](const TopicStems& row) {
         return row.language == language && std::ranges::any_of(row.stems, [&](const std::string& stem) {
                    return padded.find(stem) != padded.npos;
@@ -53,9 +56,10 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
         }
         // The pressures are the tires', as are those that push wide, and "in front" says only of which. And
         // how he drives is asked in many words, of which the first will do. "How many laps left in these
-        // tires?" is about them.
+        // tires?" is about them. Nobody knows the gap to P3, but to P1.
         const bool names_where = row.topic == tires || row.topic == place;
         const bool belongs_to_it = found == row.topic || (found == pressures && names_where)
+                                   || (found == leader && (row.topic == place || row.topic == something_else))
                                    || (is_the_cars(*found) && (names_where || is_the_cars(row.topic)))
                                    || found >= focus || row.topic >= focus;
         if (!belongs_to_it) return std::nullopt;

@@ -10,19 +10,22 @@ enum class Topic : std::uint8_t {
     pressures,
     tires,
     fuel,
-    place,  // or the cars around him
+    leader,  // how far away he is
+    place,   // or the cars around him
     setup,
     understeer,
     oversteer,
     focus,
     lost_time,
     pace,
-    strategy,  // before `to_go`: "How many laps left to my stop?", "Can I push until the end?"
+    stop,      // whether and when
+    strategy,  // before `to_go`: "How much time left in my stint?", "Can I push until the end?"
     to_go,     // to the end of the session
 };
 constexpr auto description(Of<Topic>) {
-    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "place", "setup",
-                       "understeer", "oversteer", "focus", "lost_time", "pace", "strategy", "to_go");
+    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "leader", "place",
+                       "setup", "understeer", "oversteer", "focus", "lost_time", "pace", "stop", "strategy",
+                       "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:

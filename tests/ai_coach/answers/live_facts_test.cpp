@@ -247,6 +247,69 @@ TEST_F(Live, a_share_of_the_tank_is_told_in_laps) {
     EXPECT_EQ(facts().race_strategy, "Pit window: Pit window not yet open (not open)");
 }
 
+TEST_F(Live, the_next_stop_is_the_first_that_fuel_or_rules_ask_for) {
+    using Stop = SessionSummary::Stop;
+    using Plan = driving::FuelStopPlan;
+    const telemetry::SessionContext race{.session_type = telemetry::session_type::race,
+                                         .session_phase = telemetry::session_phase::running};
+    const auto owes = [&](std::int32_t from, std::int32_t until) {
+        telemetry::SessionContext session = race;
+        session.pit_window_start_lap = from;
+        session.pit_window_end_lap = until;
+        session.missing_mandatory_pits = 1;
+        return session;
+    };
+    telemetry::SessionContext by_time = race;
+    by_time.pit_window_start_seconds = 1800;
+    by_time.pit_window_end_seconds = 2700;
+    by_time.session_elapsed_ms = 1'350'000;
+    const Plan none, stays{.kind = Plan::Kind::no_stop, .stop_lap = 40},
+        on_lap_20{.kind = Plan::Kind::stop, .stop_lap = 20}, now{.kind = Plan::Kind::stop, .stop_lap = 14};
+    snapshot.pace = 100;
+    snapshot.laps_to_go = 25;
+    const std::tuple<const char*, telemetry::SessionContext, Plan, std::optional<Stop>> cases[] = {
+        {"practice", {}, on_lap_20, {}},
+        {"nothing is reckoned yet", race, none, {}},
+        {"the fuel lasts", race, stays, Stop{Stop::Kind::not_for_fuel}},
+        {"for fuel", race, on_lap_20, Stop{Stop::Kind::by_lap, 20}},
+        {"the last lap with fuel", race, now, Stop{Stop::Kind::this_lap}},
+        {"the window closes first", owes(9, 18), on_lap_20, Stop{Stop::Kind::by_lap, 17}},
+        {"the fuel ends first", owes(9, 30), on_lap_20, Stop{Stop::Kind::by_lap, 20}},
+        {"the window closes", owes(9, 15), stays, Stop{Stop::Kind::last_chance}},
+        {"it is not open", owes(16, 30), on_lap_20, Stop{Stop::Kind::opens_later, 17}},
+        {"... and will not be in time", owes(22, 30), on_lap_20, Stop{Stop::Kind::by_lap, 20}},
+        {"450 s of 100 a lap", by_time, stays, Stop{Stop::Kind::opens_later, 18}},
+        {"he has missed it", owes(3, 9), stays, {}},
+    };
+    for (const auto& [what, session, plan, expected] : cases) {
+        frame.session = session;
+        snapshot.fuel_stop = plan;
+        EXPECT_EQ(facts().stop, expected) << what;
+    }
+    frame.session = race;
+    snapshot.laps_to_go = 0.8F;
+    EXPECT_EQ(facts().stop, Stop{Stop::Kind::too_late});
+    frame.is_in_pit_lane = true;
+    EXPECT_EQ(facts().stop, std::nullopt);
+}
+
+TEST_F(Live, the_leader_may_be_far_ahead_but_on_his_lap) {
+    frame.session.session_type = telemetry::session_type::race;
+    snapshot.place = {.position = 9, .field = 20, .ahead = driving::Neighbour{.gap = 3.3F}};
+    snapshot.pace = 100;
+    const auto gap_with = [&](std::optional<float> leader) {
+        snapshot.standings.opponents = {{.race_position = 8, .gap_to_player_seconds = 3.3F},
+                                        {.race_position = 1, .gap_to_player_seconds = leader}};
+        return facts().place->leader;
+    };
+    EXPECT_EQ(gap_with(72.5F), 72.5F);
+    EXPECT_THAT(facts().race_strategy, HasSubstr("gap ahead 3.3s, gap to the leader 72.5s"));
+    EXPECT_EQ(gap_with(104.0F), std::nullopt);
+    EXPECT_EQ(gap_with({}), std::nullopt);
+    snapshot.place.leader = driving::Neighbour{.gap = 41};
+    EXPECT_EQ(gap_with({}), 41.0F);
+}
+
 TEST_F(Live, an_empty_tank_is_told_and_none_is_not) {
     frame.fuel = 0;
     EXPECT_EQ(facts().fuel->litres, 0.0F);

@@ -2,7 +2,7 @@
 
 #include "base/texts.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
 
@@ -147,6 +147,44 @@ TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {
         EXPECT_EQ(asked("what's the gap to the car ahead?", place), expected);
     EXPECT_EQ(asked("what is my gap to the car ahead and behind", {}), std::nullopt) << "nobody races";
     EXPECT_EQ(asked("how do i warm the brakes", Summary::Place{5}), std::nullopt);
+}
+
+TEST(SpokenAnswers, the_gap_to_the_leader_is_no_other) {
+    const Texts english(1);
+    const auto answer = [&](const Summary::Place& place) {
+        return answer_on_topic({.kind = free_form, .words = "what's the gap to the leader?"},
+                               Summary{.place = place}, english);
+    };
+    EXPECT_EQ(answer({.position = 5, .ahead = 3.3F, .leader = 21.4F}), "The leader is 21 seconds ahead.");
+    EXPECT_EQ(answer({.position = 5, .ahead = 3.3F}), std::nullopt);
+    EXPECT_THAT(answer({.position = 1, .behind = 2}).value(), testing::HasSubstr("2.0 seconds"));
+}
+
+TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {
+    using Stop = Summary::Stop;
+    using enum Stop::Kind;
+    const Texts english(1);
+    const auto answer = [&](const std::optional<Stop>& stop) {
+        return answer_on_topic(
+            {.kind = free_form, .words = "when do i pit?"},
+            Summary{.fuel = Summary::Fuel{.to_the_end = Summary::Fuel::ToTheEnd::lasts}, .stop = stop},
+            english);
+    };
+    const std::pair<std::optional<Stop>, std::optional<std::string>> cases[] = {
+        {{}, {}},
+        {Stop{not_for_fuel}, "You don't need to stop for fuel. It lasts to the end."},
+        {Stop{by_lap, 20}, "You need to pit by lap 20."},
+        {Stop{last_chance}, "Last chance for the mandatory stop. Box now!"},
+        {Stop{opens_later, 17}, "The window for your mandatory stop opens on lap 17."},
+        {Stop{too_late}, "This is the last lap."},
+    };
+    for (const auto& [stop, expected] : cases) EXPECT_EQ(answer(stop), expected);
+    const Summary saving{
+        .fuel = Summary::Fuel{.to_the_end = Summary::Fuel::ToTheEnd::is_tight, .save_per_lap = 0.7F},
+        .stop = Stop{not_for_fuel}};
+    EXPECT_EQ(answer_on_topic({.kind = free_form, .words = "do i need to stop?"}, saving, english),
+              "No stop needed if you save 0.7 liters a lap.");
+    EXPECT_THAT(answer(Stop{this_lap}).value(), testing::HasSubstr("ox this lap"));
 }
 
 TEST(SpokenAnswers, a_free_question_is_answered_by_its_topic) {

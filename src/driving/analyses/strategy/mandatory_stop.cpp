@@ -98,4 +98,22 @@ std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& fram
     return MandatoryStop{stage_of(chances, window->is_whole_race), chances, window->start, window->end, now};
 }
 
+std::optional<std::int32_t> mandatory_stop_opens_on(const telemetry::TelemetryData& frame,
+                                                    std::optional<float> pace, float green_at_ms,
+                                                    float laps_driven) {
+    const telemetry::SessionContext& session = frame.session;
+    if (!owes_stop(session) || !has_stop_window(session)) return std::nullopt;
+    float laps = 0;  // until then
+    if (const auto by_laps = window_by_laps(session)) {
+        laps = static_cast<float>(by_laps->start) - laps_driven;
+    } else {
+        const auto now = telemetry::seconds_since_green(session, green_at_ms);
+        const auto window = window_of(session, now);
+        if (!window || !(pace > 0.0F)) return std::nullopt;
+        laps = (window->start - *now) / *pace;
+    }
+    return laps > 0 ? std::optional(static_cast<std::int32_t>(laps_driven + std::min(laps, 1000.0F)) + 1)
+                    : std::nullopt;
+}
+
 }

@@ -26,4 +26,9 @@ struct MandatoryStop {
                                                           std::optional<float> pace, float green_at_ms,
                                                           float laps_driven);
 
+// The lap on which its window will open. None: it is open, or not known.
+[[nodiscard]] std::optional<std::int32_t> mandatory_stop_opens_on(const telemetry::TelemetryData& frame,
+                                                                  std::optional<float> pace,
+                                                                  float green_at_ms, float laps_driven);
+
 }
