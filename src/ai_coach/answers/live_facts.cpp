@@ -134,7 +134,7 @@ std::optional<float> gap_to_leader(const driving::DrivingSnapshot& driving) {
 Summary::ToGo to_go(const LiveFacts& live) {
     const telemetry::SessionContext& session = live.frame.session;
     Summary::ToGo to_go;
-    if (live.driving.laps_to_go > 0.0F && session.is_race())
+    if (live.driving.laps_to_go > 0.0F && session.is_race() && !live.driving.end_is_guessed)
         to_go.laps = std::max(driving::whole_laps(*live.driving.laps_to_go), 1);
     const float minutes = session.time_remaining_ms.value_or(0) / 60'000;
     if (is_reading(minutes) && !session.total_race_laps)

@@ -342,7 +342,8 @@ void publish(DrivingState& state, Tick tick) {
                              .place = tick.place,
                              .pace = state.track.pace.driven(),
                              .fuel_per_lap = tick.fuel_per_lap,
-                             .laps_to_go = tick.end_is_guessed ? std::nullopt : tick.laps_to_go,
+                             .laps_to_go = tick.laps_to_go,
+                             .end_is_guessed = tick.end_is_guessed,
                              .green_at_ms = tick.green_at_ms,
                              .track_length_m = tick.track.length_m,
                              .fuel_stop = fuel_stop_plan(tick)};

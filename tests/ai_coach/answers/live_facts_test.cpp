@@ -176,6 +176,17 @@ TEST_F(Live, the_stop_that_the_rules_ask_for_comes_first) {
     EXPECT_THAT(facts().race_strategy, HasSubstr("Critical fuel")) << "it ends before";
 }
 
+TEST_F(Live, laps_to_go_are_no_guess) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.time_remaining_ms = 2'700'000;
+    snapshot.laps_to_go = 18;
+    snapshot.end_is_guessed = true;
+    EXPECT_EQ(facts().to_go.laps, std::nullopt);
+    EXPECT_EQ(facts().to_go.minutes, 45);
+    snapshot.end_is_guessed = false;
+    EXPECT_EQ(facts().to_go.laps, 18);
+}
+
 TEST_F(Live, a_stop_for_fuel_has_its_amount) {
     burns(3);
     frame.session.session_type = telemetry::session_type::race;
