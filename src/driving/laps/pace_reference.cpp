@@ -27,6 +27,7 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
         log_info("[PACE] Rejecting lap {:.1f}s - invalid or not a racing start", time);
         return std::nullopt;
     }
+    if (!is_green && is_driven_) return std::nullopt;
     if (is_outlier(lap.lap_time)) {
         log_info(
             "[FUEL] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) - likely formation/outlap",

@@ -269,7 +269,8 @@ TEST(Pace, follows_three_laps_that_agree_on_another_one) {
     };
     EXPECT_FALSE(pace.lap_done({.lap_time = 49, .start_speed = 180, .was_seen_whole = false}, true));
     EXPECT_EQ(after(49), 49);
-    for (int lap = 1; lap <= 3; ++lap) EXPECT_EQ(after(141, false), 49) << "behind the safety car";
+    for (const double slow : {141, 141, 141, 70, 70})
+        EXPECT_EQ(after(slow, false), 49) << "behind the safety car";
     after(141);
     EXPECT_EQ(after(180), 49);
     EXPECT_EQ(after(140), 49) << "they do not agree";

@@ -115,7 +115,7 @@ void TyreCompound::begin_stint(const TelemetryData& frame, Compound compound) {
     laps_ = 0;
     wear_at_start_ = mean_wear(frame);
     wear_per_lap_ = 0;
-    told_wear_ = told_stop_ = false;
+    told_wear_ = told_stop_ = told_drying_ = false;
 }
 
 std::optional<int> TyreCompound::laps_left(const TelemetryData& frame) const {
@@ -164,13 +164,16 @@ void TyreCompound::follow_rain(const Tick& tick) {
         if (!rains) since.reset();
         if (rains && !since) since = tick.now;
     };
+    const bool has_rained = rain_since_ || rain_over_since_;
     follow(rain_since_, tick.frame.session.is_raining());
+    follow(rain_over_since_, has_rained && !tick.frame.session.is_raining());
     follow(heavy_rain_since_, tick.frame.session.rain_level > 0.5F);
 }
 
 TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
     // s of heavy and of light rain, where the game does not tell how wet the road is
     constexpr double until_wet = 30, until_damp = 90;
+    constexpr double until_dry = 360;  // s without rain, at racing speed
     const telemetry::SessionContext& session = tick.frame.session;
     telemetry::Road road = session.road();
     if (road == telemetry::Road::unknown && heavy_rain_since_ && tick.now - *heavy_rain_since_ >= until_wet)
@@ -179,6 +182,10 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         && !told_light_rain_ && cars_of(tick.game).have_intermediates && compound_ <= Compound::hard)
         return line("compound.dry_to_inter", Priority::medium, {},
                     [](TyreCompound& self) { self.told_light_rain_ = true; });
+    if (road == telemetry::Road::unknown && rain_over_since_ && tick.now - *rain_over_since_ >= until_dry
+        && !told_drying_ && tick.frame.on_wet_compound() && session.rain_in_10min.value_or(0) <= 1)
+        return line("compound.inter_to_dry", Priority::medium, {},
+                    [](TyreCompound& self) { self.told_drying_ = true; });
     if (told_weather_ || road == telemetry::Road::unknown) return std::nullopt;
     const float wetness = session.wetness.value_or(0);
     const auto mismatch = [](const char* key, Priority priority) {

@@ -37,6 +37,8 @@ private:
     bool told_wear_ = false, told_stop_ = false;  // in this stint
     bool told_weather_ = false, told_light_rain_ = false;
     std::optional<double> rain_since_, heavy_rain_since_;  // s
+    std::optional<double> rain_over_since_;                // s; none before it has rained
+    bool told_drying_ = false;                             // in this stint
     std::int32_t told_stint_lap_ = 0;
     Cooldown line_{30};
 };

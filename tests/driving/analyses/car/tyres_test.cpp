@@ -97,6 +97,18 @@ TEST_F(Stint, in_light_rain_needs_intermediates_where_there_are_any) {
     EXPECT_EQ(at_lap(7, 0), Keys{"compound.mismatch_wet"});
 }
 
+TEST_F(Stint, on_wets_long_after_the_rain_where_the_game_does_not_tell_how_wet_the_road_is) {
+    frame.session.rain_level = 0.7F;
+    frame.tyre_compound_name = "Wet";
+    EXPECT_EQ(at_lap(2, 0), Keys{});
+    frame.session.rain_level = 0;
+    EXPECT_EQ(at_lap(3, 0), Keys{});
+    EXPECT_EQ(at_lap(4, 0), Keys{}) << "the road is still wet";
+    at_lap(5, 0);
+    EXPECT_EQ(at_lap(6, 0), Keys{"compound.inter_to_dry"});
+    EXPECT_EQ(at_lap(7, 0), Keys{}) << "once in a stint";
+}
+
 TEST(Compound, has_many_names) {
     const struct {
         const char* name;
