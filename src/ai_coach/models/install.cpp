@@ -1,6 +1,6 @@
 #include "ai_coach/models/install.h"
 
-#include "ai_coach/models/download_error.h"
+#include "ai_coach/models/download.h"
 #include "ai_coach/models/extract_zip.h"
 #include "ai_coach/models/fetch.h"
 #include "ai_coach/models/made_files.h"
