@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <optional>
 #include <tuple>
 
@@ -135,6 +136,20 @@ const names::CornerDefinition* active_corner_at(std::span<const names::CornerDef
             best = window;
     }
     return best ? best->corner : nullptr;
+}
+
+const names::CornerDefinition* corner_to_name_at(std::span<const names::CornerDefinition> corners,
+                                                 float position) {
+    const auto to_apex = [position](const names::CornerDefinition& corner) {
+        return std::fabs(static_cast<float>(corner.distance_apex) - position);
+    };
+    const names::CornerDefinition* taken = nullptr;
+    for (const names::CornerDefinition& corner : corners)
+        if (position >= static_cast<float>(corner.distance_entry)
+            && position <= static_cast<float>(corner.distance_exit)
+            && (!taken || to_apex(corner) < to_apex(*taken)))
+            taken = &corner;
+    return taken ? taken : active_corner_at(corners, position);
 }
 
 const names::CornerDefinition* nearest_corner(std::span<const names::CornerDefinition> corners,

@@ -20,6 +20,9 @@ namespace tracks {
 // The corner that a car is taking or braking for at this distance (metres along the lap); null on a straight.
 [[nodiscard]] const names::CornerDefinition* active_corner_at(
     std::span<const names::CornerDefinition> corners, float position);
+// The one to name there: a corner keeps its name to its exit, even where the next one is braked for earlier.
+[[nodiscard]] const names::CornerDefinition* corner_to_name_at(
+    std::span<const names::CornerDefinition> corners, float position);
 
 // The corner that lies there, or least far off within its tolerance; null when there is none.
 [[nodiscard]] const names::CornerDefinition* nearest_corner(std::span<const names::CornerDefinition> corners,

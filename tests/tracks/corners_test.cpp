@@ -168,4 +168,33 @@ TEST(ActiveCorner, is_the_one_being_braked_for_or_taken) {
         EXPECT_EQ(speed_band(speed), band);
 }
 
+// Corners learned from laps have their brake point 100 m before the entry.
+TEST(ActiveCorner, keeps_its_name_to_its_exit_though_the_next_is_braked_for) {
+    const std::vector<names::CornerDefinition> corners{{.corner_number = 5,
+                                                        .distance_entry = 2300,
+                                                        .distance_apex = 2360,
+                                                        .distance_exit = 2400,
+                                                        .typical_brake_point = 2200,
+                                                        .entry_tolerance = 30},
+                                                       {.corner_number = 6,
+                                                        .distance_entry = 2420,
+                                                        .distance_apex = 2470,
+                                                        .distance_exit = 2520,
+                                                        .typical_brake_point = 2320,
+                                                        .entry_tolerance = 30}};
+    for (const auto& [position, number] : {std::pair{2250.F, 5},
+                                           {2310.F, 5},
+                                           {2360.F, 5},
+                                           {2400.F, 5},
+                                           {2410.F, 6},
+                                           {2470.F, 6},
+                                           {2540.F, 6}}) {
+        const names::CornerDefinition* corner = corner_to_name_at(corners, position);
+        ASSERT_TRUE(corner);
+        EXPECT_EQ(corner->corner_number, number) << position;
+    }
+    EXPECT_EQ(active_corner_at(corners, 2360)->corner_number, 6) << "the case is no longer the one meant";
+    EXPECT_EQ(corner_to_name_at(corners, 2600), nullptr);
+}
+
 }

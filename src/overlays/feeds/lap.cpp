@@ -94,7 +94,7 @@ std::optional<SectorComparisonData> sector_comparison(const Moment& now) {
 }
 
 std::optional<CornerNameData> corner_name(const Moment& now) {
-    const auto* corner = tracks::active_corner_at(now.track.corners->corners, now.frame.distance);
+    const auto* corner = tracks::corner_to_name_at(now.track.corners->corners, now.frame.distance);
     if (!corner || now.frame.is_in_pit_lane) return std::nullopt;
     return CornerNameData{corner->corner_number, name_of(now, *corner)};
 }

@@ -37,7 +37,7 @@ void SlipMap::observe(const Tick& tick) {
 
 void SlipMap::judge(const Tick& tick, Lines& lines) const {
     if (!ahead_) return;
-    const auto* corner = tracks::active_corner_at(tick.corners->corners, *ahead_ + piece_m);
+    const auto* corner = tracks::corner_to_name_at(tick.corners->corners, *ahead_ + piece_m);
     if (!corner) return;
     const std::string label = tracks::corner_label(tick.texts, *corner, tick.coaching.corner_naming);
     log_info("[SLIP_MAP] warning before {} ({:.0f} m)", label, *ahead_);
