@@ -1,5 +1,5 @@
 import { render, screen } from "@testing-library/svelte";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 
 import { config, everything, frame } from "../../../pictures/recordings";
 import { play, type Recording, refused } from "../../bridge/recorded";
@@ -11,8 +11,8 @@ async function open(recording: Recording) {
   const program = play({ ...everything, ...recording });
   await settings.start();
   await connection.start();
-  const { container } = render(Now);
-  return { ...program, page: () => container.textContent.replace(/\s+/g, " ") };
+  const { container, unmount } = render(Now);
+  return { ...program, unmount, page: () => container.textContent.replace(/\s+/g, " ") };
 }
 
 test("without a game the page names the chosen one, and offers the one that runs", async () => {
@@ -65,4 +65,21 @@ test.each([
   await expect.poll(page).toContain("Best lap");
   for (const text of shown) expect(page()).toContain(text);
   for (const text of missing) expect(page()).not.toContain(text);
+});
+
+test("the map has the car where it drives, also when the game tells only metres", async () => {
+  vi.stubGlobal("ResizeObserver", class { observe() {} unobserve() {} });
+  vi.spyOn(Element.prototype, "clientWidth", "get").mockReturnValue(300);
+  vi.spyOn(Element.prototype, "clientHeight", "get").mockReturnValue(300);
+  const places: (string | null)[] = [];
+  for (const place of [{ normalized_position: 0 }, { normalized_position: 0.5 }, { normalized_position: null, distance: 3500 }]) {
+    const { unmount } = await open({ get_session_stats: {} as never, get_telemetry: { ...frame, ...place } as never });
+    await expect.poll(() => document.querySelector("svg[role=img] circle")).toBeTruthy();
+    places.push(document.querySelector("svg[role=img] circle")!.getAttribute("cx"));
+    unmount();
+  }
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+  expect(places[2]).toBe(places[1]);
+  expect(places[2]).not.toBe(places[0]);
 });
