@@ -17,6 +17,7 @@ void LapCount::step(const Page& graphics, std::uint64_t session, Instant now) {
         *this = {};
         session_ = session;
         counted_ = counted;
+        has_timed_lap_ = counted > 0;
         number_ = within_32_bits(std::int64_t{counted} + 1);
         last_lap_ = graphics[graphics::last_lap];
         clock_ = clock;
@@ -42,6 +43,7 @@ void LapCount::cross_line(const Page& graphics, Instant now) {
     const bool was_timed =
         std::exchange(began_at_line_, true) || is_counted || graphics[graphics::last_lap] != last_lap_;
     is_awaited_ = was_timed && !is_counted;
+    has_timed_lap_ = has_timed_lap_ || was_timed;
     if (is_awaited_) ++number_;
     if (!was_timed) ++laps_from_line_;
     has_finished_ = has_finished_ || was_last_lap_ || graphics[graphics::flag] == chequered

@@ -21,6 +21,8 @@ public:
     }
     [[nodiscard]] bool has_finished() const { return has_finished_; }
     [[nodiscard]] bool has_started() const { return has_started_; }  // a race's clock stands on the grid
+    // Until then the last lap's time is one of the session before.
+    [[nodiscard]] bool has_timed_lap() const { return has_timed_lap_; }
 
 private:
     void cross_line(const Page& graphics, Instant now);
@@ -32,7 +34,7 @@ private:
     std::int32_t counted_ = 0, clock_ = 0, last_lap_ = 0;  // as published; ms
     std::optional<Instant> counted_at_;                    // by the game alone, before its clock
     bool began_at_line_ = false, is_awaited_ = false;
-    bool was_last_lap_ = false, has_finished_ = false, has_started_ = false;
+    bool was_last_lap_ = false, has_finished_ = false, has_started_ = false, has_timed_lap_ = false;
 };
 
 }

@@ -129,6 +129,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
 
     TelemetryData frame = car_frame(pages_, memory_.car);
     frame.lap_number = memory_.laps.number();
+    if (!memory_.laps.has_timed_lap()) frame.last_lap_time_ms = 0;
     if (memory_.session > 0) frame.signs.session = memory_.session;
     frame.signs.laps_from_line = memory_.laps.laps_from_line();
     frame.session = session_context(pages_);

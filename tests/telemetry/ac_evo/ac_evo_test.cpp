@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <set>
 
 using namespace telemetry;
 using namespace telemetry::ac_evo;
@@ -148,6 +149,22 @@ TEST_F(AcEvoPages, count_a_lap_once_whatever_turns_first) {
     EXPECT_EQ(number_after(1s, 10, 1, 91'020), 3);
     EXPECT_EQ(number_after(63s, 3'010, 2, 91'020), 3) << "a minute of it was a pause";
     EXPECT_EQ(laps.laps_from_line(), 0U);
+}
+
+// The game keeps the time until a lap of the new session is done.
+TEST(AcEvoReader, tells_no_last_lap_of_the_session_before) {
+    LockStep game("ac_evo", {.kind = simulator::Kind::practice, .cars = 1, .runs = {2}});
+    ASSERT_TRUE(game.connect());
+    while (game.time < game.drive.end()) (void)game.step();
+    EXPECT_GT(game.step()->last_lap_time_ms, 0);
+
+    game.begin({.cars = 1, .laps = 2});
+    (void)game.after(5);  // the page that tells the session is read every two seconds
+    std::set<std::int32_t> told;
+    while (game.own_car().completed_laps < 1) told.insert(game.step(0.033)->last_lap_time_ms);
+    told.erase(game.step()->last_lap_time_ms);  // the frame at the line
+    EXPECT_EQ(told, std::set<std::int32_t>{0});
+    EXPECT_NEAR(game.after(1).last_lap_time_ms / 1000.0, game.lap_times().at(0), 0.01);
 }
 
 TEST(AcEvoReader, knows_the_drivers_own_finish) {
