@@ -63,6 +63,19 @@ static_assert(std::ranges::all_of(settings::overlay_rows,
                                   }),
               "an overlay of settings::overlay_rows has no row here");
 
+// What a game could never fill, because it tells nothing at all of it
+struct Unfilled {
+    names::GameKind game;
+    std::array<std::string_view, 4> overlays;
+};
+constexpr std::array unfilled{
+    Unfilled{names::GameKind::AC, {"standings", "driver_tower", "proximity_radar"}},
+    Unfilled{names::GameKind::RaceRoom, {"oversteer_trace"}},
+    Unfilled{names::GameKind::IRacing, {"oversteer_trace", "proximity_radar"}},
+    Unfilled{names::GameKind::Forza,
+             {"proximity_radar", "sector_comparison", "pit_strategy", "damage_indicator"}},
+};
+
 }
 
 std::string Overlay::label() const {
@@ -70,6 +83,8 @@ std::string Overlay::label() const {
 }
 
 bool Overlay::is_offered_by(names::GameKind game) const {
+    for (const Unfilled& row : unfilled)
+        if (row.game == game && std::ranges::find(row.overlays, key) != row.overlays.end()) return false;
     const names::GameCapabilities& can = names::game(game).can;
     switch (needs) {
         case Needs::nothing: break;

@@ -1,5 +1,6 @@
 #include "driving/step_in_store.h"
 #include "overlays/builder_bench.h"
+#include "overlays/catalogue.h"
 #include "overlays/feeds/standings.h"
 #include "simulator/race_timing.h"
 #include "telemetry/stand_in/lock_step.h"
@@ -16,8 +17,9 @@ namespace {
 
 struct Row {
     std::string_view game;
-    std::string_view stay_empty;  // of which that game tells too little
-    double tick = 0.2;            // s
+    std::string_view stay_empty;       // of which that game tells too little
+    double tick = 0.2;                 // s
+    std::string_view fill_later = "";  // overlays that need more than this drive
 };
 constexpr std::array rows{
     Row{"acc", ""},
@@ -26,8 +28,9 @@ constexpr std::array rows{
     Row{"ac_evo", "driver_comparison endurance_timer weather weather_conditions"},
     Row{"raceroom", "endurance_timer oversteer_trace weather weather_conditions"},
     Row{"lmu", "endurance_timer"},
-    Row{"iracing", "endurance_timer oversteer_trace proximity_radar tires track_map wheel_slip"},
-    Row{"f1", "endurance_timer pit_strategy"}, Row{"ams2", "endurance_timer"},
+    Row{"iracing", "endurance_timer oversteer_trace proximity_radar tires track_map wheel_slip", 0.2,
+        "tires"},
+    Row{"f1", "endurance_timer pit_strategy", 0.2, "pit_strategy"}, Row{"ams2", "endurance_timer"},
     Row{"forza",
         "driver_comparison endurance_timer flag_status pit_strategy proximity_radar "
         "race_progress sector_comparison weather weather_conditions"}};
@@ -108,6 +111,16 @@ TEST_P(Overlays, show_what_the_game_can_tell) {
         empty.erase(name);
     EXPECT_EQ(fmt::to_string(fmt::join(empty, " ")), GetParam().stay_empty)
         << "These feeds have shown nothing on the whole drive.";
+
+    if (bench.feed<StandingsData>("standings")->rows.size() < 2)
+        empty.insert({"standings", "timing_tower"});  // the driver's own row alone is not drawn
+    std::vector<std::string_view> invisible;
+    for (const Overlay& overlay : catalogue())
+        if (overlay.edition == names::Edition::coaching && overlay.is_offered_by(driving.game)
+            && empty.contains(std::string(overlay.feeds.front())))
+            invisible.push_back(overlay.key);
+    EXPECT_EQ(fmt::to_string(fmt::join(invisible, " ")), GetParam().fill_later)
+        << "The driver may switch these on, and sees nothing.";
 }
 
 TEST_P(Overlays, show_a_stream_the_car_in_the_picture_too) {
