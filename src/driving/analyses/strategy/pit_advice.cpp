@@ -2,7 +2,9 @@
 
 #include "base/texts.h"
 #include "driving/analyses/rivals/aim.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/race_fuel.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/race_moment.h"
 
@@ -27,9 +29,26 @@ bool wears_out_tyres(const Tick& tick) {
            && mean_of_wheels(*wear) * (1 + *tick.laps_to_go / stint) > worn_out;
 }
 
+// Who refuels too early only has to come in once more.
+bool spares_later_stop(const Tick& tick) {
+    constexpr float due_soon = 3;  // laps: that stop will hardly be cheaper
+    const telemetry::SessionContext& session = tick.frame.session;
+    const float* tank = tick.frame.fuel_capacity.if_told();
+    const auto by_fuel = fuel_laps(tick);
+    if (!tank || !by_fuel || !tick.laps_to_go) return true;  // nobody knows
+    const float reach = reach_with(by_fuel, session)->laps;
+    float stint = *tank / *tick.fuel_per_lap;
+    if (session.ve_per_lap > 0.0F) stint = std::min(stint, 1 / *session.ve_per_lap);
+    const auto stops_for = [&](float laps) { return std::ceil(laps / stint); };
+    return reach < due_soon || stops_for(*tick.laps_to_go) <= stops_for(*tick.laps_to_go - reach);
 }
 
-bool has_use_for_stop(const Tick& tick) { return needs_service(tick) || wears_out_tyres(tick); }
+}
+
+bool has_use_for_stop(const Tick& tick) {
+    return owes_stop(tick.frame.session) || wears_out_tyres(tick)
+           || (needs_service(tick) && spares_later_stop(tick));
+}
 
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
 

@@ -13,8 +13,8 @@ struct PitAdvice {
 };
 [[nodiscard]] PitAdvice pit_advice(const Tick& tick);
 
-// He will have to stop, or his tyres do not last: without that, the cheapest stop only costs places. A
-// penalty is none: behind a safety car nobody can serve it.
+// He will have to stop, and not once more for having stopped now, or his tyres do not last: without that,
+// the cheapest stop only costs places. A penalty is none: behind a safety car nobody can serve it.
 [[nodiscard]] bool has_use_for_stop(const Tick& tick);
 
 // What it costs cannot be won back before the race ends.

@@ -241,6 +241,40 @@ TEST_F(BehindSafetyCar, what_to_do) {
     }
 }
 
+TEST_F(BehindSafetyCar, who_refuels_does_not_stop_once_more_for_it) {
+    const struct {
+        const char* why;
+        float laps_to_go, fuel_laps;
+        bool stops;
+        void (*change)(SafetyCarPeriod&) = [](SafetyCarPeriod&) {};
+    } cases[] = {
+        {"a full tank does not reach the end, and one stop would do later", 32, 15, false},
+        {"it does", 20, 4, true},
+        {"he stops twice either way", 32, 8, true},
+        {"he has to stop in a moment", 22, 2, true},
+        {"the rules ask for it", 32, 15, true,
+         [](SafetyCarPeriod& race) { race.frame.session.missing_mandatory_pits = 1; }},
+        {"nobody knows the tank", 32, 15, true, [](SafetyCarPeriod& race) { race.frame.fuel_capacity = {}; }},
+        {"his energy ends before the fuel", 20, 12, false,
+         [](SafetyCarPeriod& race) {
+             race.frame.session.ve_fraction = 0.6F;
+             race.frame.session.ve_per_lap = 0.06F;
+         }},
+    };
+    for (const auto& [why, laps_to_go, fuel_laps, stops, change] : cases) {
+        SCOPED_TRACE(why);
+        SafetyCarPeriod race;
+        race.has_fuel_for(fuel_laps);
+        race.frame.fuel_capacity = 63;  // 21 laps
+        race.tick.laps_to_go = laps_to_go;
+        change(race);
+        race.frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+        race.drive(telemetry::safety_car::full);
+        race.frame.session.pit_lane = telemetry::PitLaneRule::Open;
+        EXPECT_EQ(race.drive(telemetry::safety_car::full), stops ? Keys{"safetycar.pits_open"} : Keys{});
+    }
+}
+
 TEST(PitVisits, counts_stops_and_finds_the_entry) {
     PitVisits pits;
     telemetry::TelemetryData frame{.distance = 4000, .lap_number = 1, .is_in_pit = true};
