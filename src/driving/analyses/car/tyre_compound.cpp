@@ -47,6 +47,12 @@ std::optional<float> mean_wear(const TelemetryData& frame) {
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 
+bool rains_heavily(const telemetry::SessionContext& session) { return session.rain_level > 0.5F; }
+
+bool is_on_slicks(const TelemetryData& frame, Compound compound) {
+    return compound <= Compound::hard || frame.tyre() == telemetry::Tyre::dry;
+}
+
 Remark line(std::string key, Priority priority, NamedValues values, WhenHeard then = {}) {
     return {{.key = std::move(key),
              .values = std::move(values),
@@ -84,6 +90,14 @@ Compound compound_of(const TelemetryData& frame) {
         case 8: return Compound::wet;
         default: return Compound::unknown;
     }
+}
+
+bool has_wrong_tyres(const TelemetryData& frame) {
+    const telemetry::Road road = frame.session.road();
+    const bool is_wet =
+        road == telemetry::Road::wet || (road == telemetry::Road::unknown && rains_heavily(frame.session));
+    return is_wet ? is_on_slicks(frame, compound_of(frame))
+                  : road == telemetry::Road::dry && frame.on_wet_compound();
 }
 
 void TyreCompound::follow_stint(const TelemetryData& frame) {
@@ -167,7 +181,7 @@ void TyreCompound::follow_rain(const Tick& tick) {
     const bool has_rained = rain_since_ || rain_over_since_;
     follow(rain_since_, tick.frame.session.is_raining());
     follow(rain_over_since_, has_rained && !tick.frame.session.is_raining());
-    follow(heavy_rain_since_, tick.frame.session.rain_level > 0.5F);
+    follow(heavy_rain_since_, rains_heavily(tick.frame.session));
 }
 
 TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
@@ -192,8 +206,7 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         return line(key, priority, {}, [](TyreCompound& self) { self.told_weather_ = true; });
     };
     if (road == telemetry::Road::wet) {
-        if (compound_ <= Compound::hard || tick.frame.tyre() == telemetry::Tyre::dry)
-            return mismatch("compound.mismatch_wet", Priority::high);
+        if (is_on_slicks(tick.frame, compound_)) return mismatch("compound.mismatch_wet", Priority::high);
         if (compound_ == Compound::intermediate && wetness > 0.7F)
             return mismatch("compound.inter_to_wet", Priority::medium);
     } else if (road == telemetry::Road::damp) {

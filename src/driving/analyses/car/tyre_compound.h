@@ -12,6 +12,8 @@ struct DrivingSnapshot;
 
 enum class Compound : std::uint8_t { soft, medium, hard, intermediate, wet, unknown };
 [[nodiscard]] Compound compound_of(const telemetry::TelemetryData& frame);
+// For the road: slicks in the wet, or rain tyres in the dry. He is being called in for others.
+[[nodiscard]] bool has_wrong_tyres(const telemetry::TelemetryData& frame);
 
 // Follows the stints of a race: how long the tyres will last, and whether they suit the track.
 struct TyreCompound {

@@ -1,6 +1,7 @@
 #include "driving/analyses/laps/wet_patience.h"
 
 #include "base/log.h"
+#include "driving/analyses/car/tyre_compound.h"
 #include "driving/laps/lap_result.h"
 
 namespace driving {
@@ -8,9 +9,10 @@ namespace driving {
 using coaching::TrackSurface;
 
 void WetPatience::judge(const Tick& tick, Lines& lines) {
-    if (tick.surface == TrackSurface::dry || session_ != tick.lap->session) *this = {};
+    const bool is_no_feat = tick.surface == TrackSurface::dry || has_wrong_tyres(tick.frame);
+    if (is_no_feat || session_ != tick.lap->session) *this = {};
     session_ = tick.lap->session;
-    if (tick.surface == TrackSurface::dry) return;
+    if (is_no_feat) return;
 
     clean_in_a_row_ = tick.lap->is_clean ? clean_in_a_row_ + 1 : 0;
     const bool is_a_feat =

@@ -2,6 +2,7 @@
 
 #include "coaching/queue/says.h"
 #include "coaching/trigger.h"
+#include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
@@ -48,6 +49,7 @@ struct Situation {
     bool is_chased = false;  // by somebody who can still take his place
     bool has_to_stop = false;
     bool leads_by_stops = false;  // that the others have made, and he has not
+    bool has_wrong_tyres = false;
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
 
@@ -63,7 +65,8 @@ Situation::Situation(const Tick& tick, const Radio& radio)
       can_attack(may_attack(tick) && aim_of(tick) == Aim::attack),
       is_chased(has_chaser(tick)),
       has_to_stop(driving::has_to_stop(tick)),
-      leads_by_stops(has_to_stop && has_stopped_less_than_chaser(tick)) {
+      leads_by_stops(has_to_stop && has_stopped_less_than_chaser(tick)),
+      has_wrong_tyres(driving::has_wrong_tyres(tick.frame)) {
     constexpr float last_laps = 3;
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
     if (tick.place.behind) behind = tick.place.behind->gap;
@@ -83,8 +86,8 @@ std::optional<Advice> leader_advice(const Situation& now) {
     constexpr float safe_s = 5;
     if (!now.behind) return std::nullopt;
     const bool pressed = *now.behind < near_behind_s;
-    const bool will_lose_it =
-        now.leads_by_stops || (now.has_to_stop && now.phase == Situation::Phase::closing);
+    const bool will_lose_it = now.leads_by_stops || now.has_wrong_tyres
+                              || (now.has_to_stop && now.phase == Situation::Phase::closing);
     if (will_lose_it && !pressed) return std::nullopt;
     const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
         return Advice{pressed ? under_pressure : comfortable, pressed ? Priority::high : Priority::medium};
@@ -112,7 +115,8 @@ std::optional<Advice> podium_advice(const Situation& now) {
     if (now.can_attack) return advice(now.knows_laps ? plain_attack : "position.podium_final_attack");
     if (!now.behind || now.has_to_stop || now.laps <= 1) return std::nullopt;
     if (*now.behind < near_behind_s) return advice("position.podium_final_defend");
-    return now.knows_laps ? std::nullopt : std::optional(advice("position.podium_final_secure"));
+    if (now.knows_laps || now.has_wrong_tyres) return std::nullopt;
+    return advice("position.podium_final_secure");
 }
 
 std::optional<Advice> points_advice(const Situation& now) {

@@ -61,4 +61,19 @@ TEST_F(WetLaps, of_a_race_want_patience) {
     EXPECT_EQ(patient, (std::vector{5, 10, 15, 20}));
 }
 
+TEST_F(WetLaps, on_slicks_are_not_praised) {
+    tick.race = true;
+    tick.standings.player_position = 4;
+    frame.session.wetness = 0.8F;
+    const auto drive_on = [&](const char* tyres, int laps) {
+        frame.tyre_compound_name = tyres;
+        Keys heard;
+        for (finish(100); laps > 0; --laps)
+            for (std::string& key : ask(patience)) heard.push_back(std::move(key));
+        return heard;
+    };
+    EXPECT_EQ(drive_on("Dry", 10), Keys{});
+    EXPECT_EQ(drive_on("Wet", 3), Keys{"wetpace.clean_streak"}) << "since he has changed them";
+}
+
 }

@@ -162,6 +162,31 @@ TEST_F(RacePlan, a_lead_that_his_stop_will_cost_is_not_safe) {
     EXPECT_THAT(advice(), ElementsAre("position.leader_mid_comfortable")) << "as often as the other";
 }
 
+TEST_F(RacePlan, no_place_is_safe_on_the_wrong_tyres) {
+    const struct {
+        const char* tyres;
+        std::optional<float> wetness, rain;
+        bool is_safe;
+    } cases[] = {{"Soft", 0, 0, true},   {"Soft", 0.8F, 0, false}, {"Soft", {}, 0.8F, false},
+                 {"Wet", 0.8F, 0, true}, {"Wet", 0, 0, false},     {"Wet", {}, 0, true}};
+    for (const auto& [tyres, wetness, rain, is_safe] : cases)
+        for (const std::int32_t position : {1, 3}) {
+            SCOPED_TRACE(fmt::format("P{}, {}, {}, {}", position, tyres, wetness.value_or(-1), *rain));
+            frame.tyre_compound_name = tyres;
+            frame.session.wetness = wetness;
+            frame.session.rain_level = rain;
+            tick.laps_to_go = 2.5F;
+            tick.place = {
+                .position = position, .field = 20, .ahead = Neighbour{1, 9}, .behind = Neighbour{2, 9}};
+            analyses.get<Radio>() = {};
+            PositionStrategy strategy;
+            EXPECT_EQ(ask(strategy).size(), is_safe);
+            tick.place.behind->gap = 1;
+            strategy = {};
+            EXPECT_EQ(ask(strategy).size(), 1) << "a car right behind is told anyhow";
+        }
+}
+
 // "Protect the points" and "Attack" come from two analyses.
 TEST_F(RacePlan, one_engineer_has_one_opinion) {
     const auto opinion_of = [](const std::vector<std::string>& keys) {
