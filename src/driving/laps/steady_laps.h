@@ -18,6 +18,8 @@ public:
         believed_ = laps;
         return laps;
     }
+    // Other figures have just come up, and `step` does not go by them yet.
+    [[nodiscard]] bool is_in_doubt() const { return off_since_.has_value(); }
 
 private:
     std::optional<float> believed_;

@@ -157,13 +157,16 @@ RaceOutlook follow_race(PerSession& session, const PerTrack& track, const TickFa
     const RacePlace place = race_place(facts.standings, frame.normalized_position, pace);
     if (std::exchange(session.position, place.position) != place.position) session.position_since = facts.now;
     const auto laps_to_go = follow_laps_to_go(session, facts, pace);
+    // The first lap that shows the pace ends the guess, but what came of it is told a little longer.
+    session.end_is_guessed = !frame.session.total_race_laps
+                             && (is_guess || (session.end_is_guessed && session.laps_to_go.is_in_doubt()));
     const float laps_driven = static_cast<float>(frame.lap_number - 1) + lap_fraction(frame, pace);
     return {.place = place,
             .place_held_s = facts.now - session.position_since,
             .pace = pace,
             .fuel_per_lap = track.fuel.shown_per_lap(),
             .laps_to_go = laps_to_go,
-            .end_is_guessed = is_guess && !frame.session.total_race_laps,
+            .end_is_guessed = session.end_is_guessed,
             .is_time_up = session.race_end.is_time_up(),
             .may_last_longer = session.race_end.may_last_longer(),
             .laps_driven = session.laps_driven.step(laps_driven, facts.now)};

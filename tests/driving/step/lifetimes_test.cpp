@@ -156,6 +156,22 @@ TEST_F(DrivenStep, who_is_disqualified_has_no_lap_to_go_but_only_in_a_race) {
     }
 }
 
+TEST_F(DrivenStep, the_end_is_guessed_until_the_laps_to_go_are_by_a_driven_one) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.time_remaining_ms = 3'600'000;
+    std::vector<std::int32_t> told;
+    after_tick = [&] {
+        const auto now = coaching_state.driving.get();
+        const auto laps = static_cast<std::int32_t>(now->laps_to_go.value_or(0));
+        if (!now->end_is_guessed && (told.empty() || told.back() != laps)) told.push_back(laps);
+    };
+    drive_lap({31'000, 31'000, 31'000});
+    EXPECT_EQ(told, std::vector<std::int32_t>{});
+    frame.normalized_position = 0.02F;
+    drive(5);
+    EXPECT_EQ(told, std::vector{38}) << "an hour of 93 s";
+}
+
 TEST_F(DrivenStep, a_lap_gets_its_time_behind_its_samples_unless_their_file_is_held_for_long) {
     const auto timed_laps = [&] { return all<int>("SELECT lap_id FROM laps WHERE lap_time > 0").size(); };
     const auto drive_to_finish_line = [&] {

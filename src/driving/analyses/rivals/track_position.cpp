@@ -70,7 +70,8 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const bool is_pointless =
         aim == Aim::attack ? !(now.ahead && *now.ahead < in_sight_s) : has_nothing_to_lose;
     const bool has_to_wait =
-        is_pointless || (tells(opinion, Fact::laps_to_go) && !radio.are_laps_news(now.laps));
+        is_pointless
+        || (tells(opinion, Fact::laps_to_go) && (tick.end_is_guessed || !radio.are_laps_news(now.laps)));
     std::string_view key;
     Priority priority = Priority::medium;
     if (aim != last_ && !has_to_wait && row_for(aims_, aim).start_if_due(tick.now)) {

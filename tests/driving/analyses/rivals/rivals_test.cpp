@@ -172,6 +172,22 @@ TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
     EXPECT_THAT(drive(2), IsEmpty());
 }
 
+TEST(TrackPosition, a_guess_of_the_laps_to_go_is_not_told) {
+    for (const std::int32_t position : {2, 6}) {
+        TickMaker maker;
+        maker.tick.laps_to_go = 34;
+        maker.tick.end_is_guessed = true;
+        maker.tick.place = {.position = position, .ahead = Neighbour{1, 2.5F}};
+        maker.wait(10);
+        TrackPosition advice;
+        EXPECT_EQ(maker.hear(advice).size(), position == 6) << "that line is about the gap";
+        maker.tick.laps_to_go = 38;
+        maker.tick.end_is_guessed = false;
+        maker.wait(61);
+        EXPECT_EQ(maker.hear(advice).size(), position == 2);
+    }
+}
+
 TEST(TrackPosition, who_knows_how_many_laps_are_left_still_hears_of_spent_tires) {
     TickMaker maker;
     maker.frame.tyre_core_temp = telemetry::Wheels{118, 118, 118, 118};
