@@ -67,8 +67,11 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const bool has_to_hold = aim == Aim::protect && !tyres_are_done;
     const bool has_nothing_to_lose =
         tick.place.position == tick.place.field || (has_to_hold && !has_chaser(tick));
-    const bool is_pointless =
-        aim == Aim::attack ? !(now.ahead && *now.ahead < in_sight_s) : has_nothing_to_lose;
+    // "Only attack if it's safe."
+    const bool is_about_attack =
+        aim == Aim::attack || opinion == "trackpos.marginal_points" || opinion == "trackpos.marginal_general";
+    const bool is_pointless = (is_about_attack && !(now.ahead && *now.ahead < in_sight_s))
+                              || (aim != Aim::attack && has_nothing_to_lose);
     const bool has_to_wait =
         is_pointless
         || (tells(opinion, Fact::laps_to_go) && (tick.end_is_guessed || !radio.are_laps_news(now.laps)));

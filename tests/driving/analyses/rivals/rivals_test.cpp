@@ -164,12 +164,24 @@ TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
     const auto drive = [&](float behind) {
         maker.wait(61);
         maker.analyses.heard(Radio::laps_told(99), {});
-        maker.tick.place = {.position = 5, .behind = Neighbour{2, behind}};
+        maker.tick.place = {.position = 5, .ahead = Neighbour{1, 4}, .behind = Neighbour{2, behind}};
         return maker.ask(advice);
     };
     EXPECT_THAT(drive(2), ElementsAre("trackpos.protect_points"));
     EXPECT_THAT(drive(0.4F), ElementsAre("trackpos.marginal_points"));
     EXPECT_THAT(drive(2), IsEmpty());
+}
+
+TEST(TrackPosition, nobody_is_warned_of_an_attack_on_a_car_out_of_sight) {
+    for (const std::int32_t position : {3, 14})
+        for (const float ahead : {4.0F, 15.0F}) {
+            TickMaker maker;
+            maker.tick.laps_to_go = position == 3 ? 5 : 3;
+            maker.tick.place = {.position = position, .field = 20, .ahead = Neighbour{1, ahead}};
+            maker.wait(10);
+            TrackPosition advice;
+            EXPECT_EQ(maker.ask(advice).size(), ahead < 5) << position << " " << ahead;
+        }
 }
 
 TEST(TrackPosition, a_guess_of_the_laps_to_go_is_not_told) {
