@@ -238,6 +238,23 @@ TEST_F(CornerCoach, a_dry_visit_s_lesson_waits_until_it_is_dry_again) {
     EXPECT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
 }
 
+TEST_F(CornerCoach, a_lesson_on_a_topic_that_is_off_is_not_told_of) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    leave();
+    const auto wants_basics = [&](bool wanted) {
+        config = std::make_shared<settings::Config>(*config);
+        config->coaching.levels["1"].enabled = wanted;
+    };
+    wants_basics(false);
+    begin();
+    EXPECT_THAT(lines("loop_briefing"), IsEmpty());
+    leave();
+    wants_basics(true);
+    begin();
+    EXPECT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
+}
+
 TEST_F(CornerCoach, what_went_wrong_once_is_no_lesson_for_the_next_visit) {
     begin();
     drive(early_lap);

@@ -1,5 +1,6 @@
 #include "coaching/practice/loop_state.h"
 #include "coaching/practice/stored_lesson.h"
+#include "coaching/segments/action_table.h"
 
 #include <algorithm>
 
@@ -28,12 +29,15 @@ std::optional<Lesson> lesson_of(const database::CauseLossRow& row, LoopState& lo
                   row.measured_loss_s / static_cast<double>(std::max<std::int64_t>(row.pass_count, 1))};
 }
 
-std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick) {
+std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick, bool aloud = false) {
     constexpr std::size_t most = 2;  // that he can keep in mind
     std::vector<Lesson> found;
     for (const database::CauseLossRow& row : *loop.ledger.last_session()) {
         if (found.size() == most) break;
-        if (auto lesson = lesson_of(row, loop, tick)) found.push_back(std::move(*lesson));
+        auto lesson = lesson_of(row, loop, tick);
+        if (!lesson || (aloud && !tick.topics.allows(row_of(lesson->advice.action).level, "loop_action")))
+            continue;
+        found.push_back(std::move(*lesson));
     }
     return found;
 }
@@ -42,7 +46,7 @@ void brief(LoopState& loop, const LoopTick& tick) {
     const Texts& texts = *tick.queue.texts;
     std::string text;
     std::vector<Advice> told;
-    for (const Lesson& lesson : lessons(loop, tick)) {
+    for (const Lesson& lesson : lessons(loop, tick, true)) {
         told.push_back(counted_as(lesson.advice));
         text += fmt::format(
             "{}{} {}", text.empty() ? "" : " ",
