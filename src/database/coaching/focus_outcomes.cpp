@@ -171,7 +171,7 @@ static Result<std::vector<CauseLossRow>> load_losses(Database& db, const Practic
                         AND o.before_count > 0 AND o.after_count = 3
                         AND o.before_mean_s - o.after_mean_s > o.noise_s)
                     FROM coaching_focus_outcomes o
-                    WHERE o.session_id = losses.session_id AND o.segment = losses.segment
+                    WHERE o.session_id IN (losses.session_id, ?1) AND o.segment = losses.segment
                         AND o.cause_kind = losses.cause_kind AND o.geometry_ambiguous = 0
                     ORDER BY o.focus_id DESC LIMIT 1), 0)
             GROUP BY segment, cause_kind, geometry_epoch),
