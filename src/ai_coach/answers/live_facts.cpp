@@ -130,6 +130,17 @@ std::optional<float> gap_to_leader(const driving::DrivingSnapshot& driving) {
     return gap > 0.0F && gap < driving.pace ? gap : std::nullopt;
 }
 
+// Outside a race the order is one of lap times, and no gap on the road belongs to it.
+std::optional<Summary::Place> place_of(const LiveFacts& live) {
+    const driving::RacePlace& place = live.driving.place;
+    if (place.position < 1) return std::nullopt;
+    if (!live.frame.session.is_race()) return Summary::Place{.position = place.position};
+    return Summary::Place{.position = place.position,
+                          .ahead = place.ahead ? std::optional(place.ahead->gap) : std::nullopt,
+                          .behind = place.behind ? std::optional(place.behind->gap) : std::nullopt,
+                          .leader = gap_to_leader(live.driving)};
+}
+
 // The time that a race by laps may take at most is not when it ends.
 Summary::ToGo to_go(const LiveFacts& live) {
     const telemetry::SessionContext& session = live.frame.session;
@@ -227,11 +238,7 @@ void add_live_facts(SessionSummary& facts, const LiveFacts& live) {
     facts.fuel = fuel_of(live);
     judge_end(*facts.fuel, live);
     facts.tyres = summarize_tyre_status(live);
-    if (const driving::RacePlace& place = live.driving.place; frame.session.is_race() && place.position > 0)
-        facts.place = {.position = place.position,
-                       .ahead = place.ahead ? std::optional(place.ahead->gap) : std::nullopt,
-                       .behind = place.behind ? std::optional(place.behind->gap) : std::nullopt,
-                       .leader = gap_to_leader(live.driving)};
+    facts.place = place_of(live);
     facts.stop = next_stop(live, *facts.fuel);
     facts.technique = technique(live.driving.figures);
     facts.top_corners = top_corners(live.driving.figures);

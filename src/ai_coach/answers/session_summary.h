@@ -48,7 +48,7 @@ struct SessionSummary {
     };
     struct Place {
         std::int32_t position = 0;
-        std::optional<float> ahead, behind;  // to the cars around him
+        std::optional<float> ahead, behind;  // to the cars around him, in a race
         std::optional<float> leader;         // on his lap
     };
     // His next one in the race
@@ -93,8 +93,8 @@ struct SessionSummary {
     std::optional<Corner> corner;  // that was asked about
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
-    std::optional<Place> place;  // in a race
-    std::optional<Stop> stop;    // none: not known
+    std::optional<Place> place;
+    std::optional<Stop> stop;  // none: not known
     Setup setup;
     ToGo to_go;
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;

@@ -321,6 +321,22 @@ TEST_F(Live, the_leader_may_be_far_ahead_but_on_his_lap) {
     EXPECT_EQ(gap_with({}), 41.0F);
 }
 
+TEST_F(Live, only_in_a_race_has_his_place_gaps) {
+    snapshot.place = {.position = 3,
+                      .field = 20,
+                      .ahead = driving::Neighbour{.gap = 1.2F},
+                      .behind = driving::Neighbour{.gap = 2.5F}};
+    for (const auto& [session, ahead] : {std::pair(telemetry::session_type::practice, std::optional<float>()),
+                                         {telemetry::session_type::qualifying, {}},
+                                         {telemetry::session_type::race, 1.2F}}) {
+        frame.session.session_type = session;
+        EXPECT_EQ(facts().place.value().position, 3);
+        EXPECT_EQ(facts().place->ahead, ahead);
+    }
+    snapshot.place = {};
+    EXPECT_FALSE(facts().place);
+}
+
 TEST_F(Live, an_empty_tank_is_told_and_none_is_not) {
     frame.fuel = 0;
     EXPECT_EQ(facts().fuel->litres, 0.0F);
