@@ -45,7 +45,8 @@ std::string pace_sentence(const Summary& session, const Texts& texts) {
     const float delta = session.last_lap - std::max(session.personal_best, session.beaten_best);
     const std::string lap = lap_time(session.last_lap), best = lap_time(session.personal_best);
     if (delta > noticeable)
-        return texts.translate("lap.pace_summary", {{"lap", lap}, {"delta", tenths(delta)}, {"pb", best}});
+        return texts.translate("diff.big_generic",
+                               {{"current", lap}, {"delta", tenths(delta) + "s"}, {"pb", best}});
     if (delta < -noticeable) return texts.translate("diff.new_pb", {{"current", lap}, {"gain", gap(-delta)}});
     return texts.translate("diff.matching", {{"pb", best}});
 }
@@ -60,11 +61,17 @@ std::string weakest_sector_sentence(const Summary& session, const Texts& texts) 
                                                   {"delta", gap(*worst->delta)}});
 }
 
+std::string best_sentence(const Summary& session, const Texts& texts) {
+    if (session.personal_best <= 0) return {};
+    return texts.translate("tevintro.return_pb", {{"pb", lap_time(session.personal_best)}});
+}
+
 std::string status_answer(const Summary& session, const Texts& texts) {
-    if (!has_laps(session)) return texts.translate("voice.no_lap_yet");
+    const std::string best = best_sentence(session, texts);
+    if (!has_laps(session)) return best.empty() ? texts.translate("voice.no_lap_yet") : sentences({best});
     if (session.last_lap_is_invalid)
         return sentences(
-            {texts.translate("voice.status_invalidated", {{"lap", lap_time(session.last_lap)}})});
+            {texts.translate("voice.status_invalidated", {{"lap", lap_time(session.last_lap)}}), best});
     return sentences({pace_sentence(session, texts), weakest_sector_sentence(session, texts)});
 }
 
@@ -79,7 +86,8 @@ std::string focus_answer(const Summary& session, const Texts& texts) {
 }
 
 std::string why_slow_answer(const Summary& session, const Texts& texts) {
-    if (!has_laps(session) || !has_advice(session)) return status_answer(session, texts);
+    if (!has_laps(session)) return texts.translate("voice.no_lap_yet");
+    if (!has_advice(session)) return status_answer(session, texts);
     return sentences({status_answer(session, texts), focus_answer(session, texts)});
 }
 
