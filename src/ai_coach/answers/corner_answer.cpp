@@ -45,6 +45,8 @@ struct Finding {
 Finding judge(const Phase& phase, const SessionSummary::Corner& passes) {
     const float faster = passes.usual.*phase.speed - passes.best.*phase.speed, gap = std::fabs(faster);
     if (!(gap >= 1)) return {};
+    // Harder on the brake is not what made the difference, and he may well be too early on it already.
+    if (phase.speed == &Speeds::entry && faster > 0 && passes.best_braked_earlier) return {};
     const auto band =
         static_cast<std::size_t>(std::ranges::count_if(phase.bands, [&](float from) { return gap > from; }));
     std::string_view key = (faster > 0 ? phase.too_fast : phase.too_slow)[band > 0 ? band - 1 : 0];

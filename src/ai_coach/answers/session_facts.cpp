@@ -132,7 +132,10 @@ std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFac
     const auto speeds = [](const database::CornerPass& pass) {
         return Summary::Speeds{pass.entry_speed, pass.apex_speed, pass.exit_speed};
     };
-    return Summary::Corner{speeds((*found)->usual), speeds((*found)->best)};
+    constexpr float earlier_m = 3;
+    const auto& [usual, best] = std::tie((*found)->usual, (*found)->best);
+    return Summary::Corner{speeds(usual), speeds(best),
+                           best.brake_point > 0 && best.brake_point + earlier_m < usual.brake_point};
 }
 
 // With how far the best of the last three sessions is off the best of all.

@@ -27,6 +27,7 @@ struct SessionSummary {
     };
     struct Corner {
         Speeds usual, best;
+        bool best_braked_earlier = false;  // and so was slower on the way in
     };
     struct Fuel {
         std::optional<float> litres, laps, burn_per_lap, last_lap_burn;

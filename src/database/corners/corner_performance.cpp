@@ -92,7 +92,8 @@ CornerPass middle_of(std::span<const CornerPass> passes) {
         return static_cast<float>(*median(std::move(values)));
     };
     return {middle(&CornerPass::entry_speed), middle(&CornerPass::apex_speed),
-            middle(&CornerPass::exit_speed), middle(&CornerPass::time_in_corner)};
+            middle(&CornerPass::exit_speed), middle(&CornerPass::time_in_corner),
+            middle(&CornerPass::brake_point)};
 }
 
 }
@@ -191,7 +192,8 @@ Result<std::optional<CornerComparison>> get_corner_comparison(Database& db, cons
                                                               std::int64_t passes, std::optional<bool> wet) {
     constexpr std::size_t lately = 5;
     const auto recent = TRY(db.rows<CornerPass>(
-        {"SELECT cp.entry_speed, cp.apex_speed, cp.exit_speed, cp.time_in_corner FROM",
+        {"SELECT cp.entry_speed, cp.apex_speed, cp.exit_speed, cp.time_in_corner, "
+         "IFNULL(cp.brake_point_distance, 0) + 0.0 AS brake_point FROM",
          corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", lap_has_the_layout,
          "AND (cp.game IS NULL OR cp.game = ?3) AND ?4 IN", names_of_the_car, "AND cp.corner_number = ?5 AND",
          corner_is_current,

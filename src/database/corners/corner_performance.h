@@ -119,11 +119,12 @@ Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const 
 struct CornerPass {
     float entry_speed = 0, apex_speed = 0, exit_speed = 0;
     float time_in_corner = 0;
+    float brake_point = 0;  // m of the lap; 0: he did not brake
 };
 constexpr auto description(Of<CornerPass>) {
     using R = CornerPass;
     return record("CornerPass", field<&R::entry_speed>(), field<&R::apex_speed>(), field<&R::exit_speed>(),
-                  field<&R::time_in_corner>());
+                  field<&R::time_in_corner>(), field<&R::brake_point>());
 }
 // The last pass through a corner on a lap that counts, against the quickest of the last `passes`; with `wet`
 // only of those in such weather.

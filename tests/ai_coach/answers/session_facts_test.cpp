@@ -238,6 +238,28 @@ TEST_F(SessionFacts, the_corner_that_was_asked_about_is_looked_up) {
     EXPECT_FALSE(facts({corner, 256 + 7})->corner);
 }
 
+TEST_F(SessionFacts, who_was_slower_into_a_corner_by_braking_earlier_did_not_brake_harder) {
+    drive_three_laps();
+    const auto pass = [&](std::uint8_t corner, float entry, float time, float brake_point) {
+        ASSERT_TRUE(insert_corner_performance(*store.lock(),
+                                              {.track_name = facts()->track,
+                                               .car_name = frame.car,
+                                               .corner_number = corner,
+                                               .entry_speed = entry,
+                                               .apex_speed = 74,
+                                               .exit_speed = 176,
+                                               .brake_point_distance = brake_point,
+                                               .time_in_corner = time},
+                                              {}));
+    };
+    for (const auto& [corner, brake_point_of_best] : {std::pair<std::uint8_t, float>(1, 165), {2, 195}}) {
+        pass(corner, 170, 9.3F, 196);
+        pass(corner, 152, 9.2F, brake_point_of_best);
+    }
+    EXPECT_THAT(answer({corner, 1}), testing::Not(HasSubstr("9 km/h")));
+    EXPECT_THAT(answer({corner, 2}), HasSubstr("9 km/h"));
+}
+
 TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
     for (auto& [number, level] : config->coaching.levels) level.enabled = true;
     std::vector<names::CornerDefinition> corners;
