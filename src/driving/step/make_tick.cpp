@@ -157,10 +157,15 @@ RaceOutlook follow_race(PerSession& session, const PerTrack& track, const TickFa
     const RacePlace place = race_place(facts.standings, frame.normalized_position, pace);
     if (std::exchange(session.position, place.position) != place.position) session.position_since = facts.now;
     const auto laps_to_go = follow_laps_to_go(session, facts, pace);
-    // The first lap that shows the pace ends the guess, but what came of it is told a little longer.
-    session.end_is_guessed = !frame.session.total_race_laps
-                             && (is_guess || (session.end_is_guessed && session.laps_to_go.is_in_doubt()));
-    const float laps_driven = static_cast<float>(frame.lap_number - 1) + lap_fraction(frame, pace);
+    const float laps_driven = session.laps_driven.step(
+        static_cast<float>(frame.lap_number - 1) + lap_fraction(frame, pace), facts.now);
+    // Some games tell laps and a time, and the race ends with whichever comes first.
+    const auto total = frame.session.total_race_laps;
+    const bool ends_by_laps =
+        total && laps_to_go > static_cast<float>(*total) - std::max(laps_driven, 0.0F) - 0.5F;
+    // The first lap that shows the pace ends the guess, but `laps_to_go` holds on to it a little longer.
+    session.end_is_guessed =
+        !ends_by_laps && (is_guess || (session.end_is_guessed && session.laps_to_go.is_in_doubt()));
     return {.place = place,
             .place_held_s = facts.now - session.position_since,
             .pace = pace,
@@ -169,7 +174,7 @@ RaceOutlook follow_race(PerSession& session, const PerTrack& track, const TickFa
             .end_is_guessed = session.end_is_guessed,
             .is_time_up = session.race_end.is_time_up(),
             .may_last_longer = session.race_end.may_last_longer(),
-            .laps_driven = session.laps_driven.step(laps_driven, facts.now)};
+            .laps_driven = laps_driven};
 }
 
 }

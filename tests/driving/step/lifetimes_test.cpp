@@ -165,6 +165,11 @@ TEST_F(DrivenStep, the_end_is_guessed_until_the_laps_to_go_are_by_a_driven_one) 
         const auto laps = static_cast<std::int32_t>(now->laps_to_go.value_or(0));
         if (!now->end_is_guessed && (told.empty() || told.back() != laps)) told.push_back(laps);
     };
+    frame.session.total_race_laps = 20;
+    drive(1);
+    EXPECT_EQ(told, std::vector{18}) << "no pace can change that";
+    told.clear();
+    frame.session.total_race_laps = 60;
     drive_lap({31'000, 31'000, 31'000});
     EXPECT_EQ(told, std::vector<std::int32_t>{});
     frame.normalized_position = 0.02F;
