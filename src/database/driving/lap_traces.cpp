@@ -113,10 +113,9 @@ Result<DrillSession> get_session_lap_traces(Database& db, std::int64_t session_i
         session.laps.push_back(
             {lap.lap_id, lap.lap_time,
              TRY(db.rows<DrillPoint>(
-                 "SELECT timestamp, distance, world_x, IFNULL(world_y, 0), world_z, speed, brake, throttle, "
-                 "tc "
-                 "FROM samples.telemetry_samples WHERE lap_id = ?1 AND world_x IS NOT NULL "
-                 "AND world_z IS NOT NULL AND brake IS NOT NULL AND throttle IS NOT NULL AND is_valid = 1 "
+                 "SELECT timestamp, distance, IFNULL(world_x, 0), IFNULL(world_y, 0), IFNULL(world_z, 0), "
+                 "speed, brake, throttle, tc FROM samples.telemetry_samples "
+                 "WHERE lap_id = ?1 AND brake IS NOT NULL AND throttle IS NOT NULL AND is_valid = 1 "
                  "AND IFNULL(is_in_pit_lane, 0) = 0 AND IFNULL(is_in_pit, 0) = 0 ORDER BY timestamp",
                  lap.lap_id))});
     return session;

@@ -63,7 +63,7 @@ void HapticDevices::take_settings(const settings::HapticConfig& config) {
 
 void HapticDevices::test(std::string id) {
     tested_ = std::move(id);
-    if (devices_.empty()) reconfigure();
+    reopen_lost(clock_.now());  // without a game nobody else looks
     for (auto& [name, device] : devices_) device.mixer->choose_for_test(tested_);
     shared_.lock()->test_ends = clock_.now() + test_lasts;
 }

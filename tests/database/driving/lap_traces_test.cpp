@@ -90,12 +90,15 @@ TEST_F(LapTraces, drills_take_the_fastest_clean_laps) {
     for (int i = 0; i < 22; ++i) drive({.time = 100.0 - i % 20, .samples = i == 19 ? 3 : 0});
     drive({.time = 70, .start_speed = 30});
     ASSERT_TRUE(db.run("UPDATE samples.telemetry_samples SET is_in_pit = 1 WHERE timestamp = 0"));
+    // Not every game tells where the car is.
+    ASSERT_TRUE(
+        db.run("UPDATE samples.telemetry_samples SET world_x = NULL, world_z = NULL WHERE timestamp = 1"));
     const DrillSession session = get_session_lap_traces(db, 1).value();
     ASSERT_EQ(session.laps.size(), 20);
     EXPECT_EQ(session.laps[0].lap_time, 81);
     EXPECT_EQ(
         to_json(session.laps[0].points),
-        R"([{"t":1.0,"d":10.0,"x":1.0,"y":2.0,"z":3.0,"speed":0.0,"brake":0.0,"throttle":0.0,"tc":null},)"
+        R"([{"t":1.0,"d":10.0,"x":0.0,"y":2.0,"z":0.0,"speed":0.0,"brake":0.0,"throttle":0.0,"tc":null},)"
         R"({"t":2.0,"d":20.0,"x":2.0,"y":2.0,"z":3.0,"speed":0.0,"brake":0.0,"throttle":0.0,"tc":null}])");
     EXPECT_EQ(session.laps[18].lap_id, 2) << "of equal laps the earlier one comes first";
 }

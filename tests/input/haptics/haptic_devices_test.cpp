@@ -163,6 +163,13 @@ TEST_F(Shakers, a_lost_device_is_tried_every_ten_seconds_while_frames_come) {
     EXPECT_GT(listen(6, HapticTelemetry{.abs_active = true})[0].loudest(), 0);
 }
 
+TEST_F(Shakers, a_test_is_felt_after_the_sound_card_was_away) {
+    play({output("brake")});
+    audio.newest()->alive = false;
+    devices.test("brake");
+    EXPECT_GT(listen(6)[0].loudest(), 0);
+}
+
 TEST_F(Shakers, one_that_cannot_be_opened_stops_no_other) {
     play({output("seat", "both", "Gone"), output("brake", "both", "")});
     EXPECT_TRUE(log.has("[HAPTIC] Failed to initialize device 'Gone': Device 'Gone' not found"));
