@@ -56,7 +56,7 @@ class Broadcast(Studio):
                                   {"host": HERE, "port": PORT, "path": FOCUS, "method": "POST", "headers": page}, '{"car_index":1}')
             self.assertEqual(answer["status"], status, site)
         self.assertEqual({focus(host=STUDIO, pin=str(guess)) for guess in range(10)}, {403})
-        self.assertEqual((focus(host=STUDIO, pin=PIN), self.ask(VSC + "clear", {}, pin=PIN)["status"]), (403, 200))
+        self.assertEqual((focus(host=STUDIO, pin=PIN), self.ask(VSC + "clear", {}, pin=PIN)["status"]), (429, 200))
 
     def test_the_stream_outlives_restarts(self):
         self.start_game("--cars", 20)
