@@ -17,7 +17,11 @@ constexpr auto description(Of<GameKind>) {
 // What a game's telemetry can fill.
 struct GameCapabilities {
     bool weather = false, wheel_slip = false, pit_weather = false, endurance_timer = false, standings = false;
-    bool live_tyres = true;  // how warm they are on the track, and not only in the pits
+    bool live_tyres = true;   // how warm they are on the track, and not only in the pits
+    bool cars_around = true;  // where they are beside the driver's
+    bool slides = true;       // of which end, and how far
+    bool sectors = true, damage = true;
+    bool litres = true;  // in the tank, and not only how full it is
 };
 
 // Where a map, seen from above with x to the right, has to draw the game's z. The other way it is a mirror
@@ -57,7 +61,7 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::AC,
      .id = "ac",
      .display_name = "Assetto Corsa",
-     .can = {.wheel_slip = true, .pit_weather = true, .endurance_timer = true, .standings = true},
+     .can = {.wheel_slip = true, .pit_weather = true, .endurance_timer = true, .cars_around = false},
      .map_z = MapZ::down,
      .has_made_up_tracks = true},
     {.kind = GameKind::ACEvo,
@@ -68,7 +72,7 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::RaceRoom,
      .id = "raceroom",
      .display_name = "RaceRoom Racing Experience",
-     .can = {.wheel_slip = true, .standings = true}},
+     .can = {.wheel_slip = true, .standings = true, .slides = false}},
     {.kind = GameKind::LMU,
      .id = "lmu",
      .display_name = "Le Mans Ultimate",
@@ -76,7 +80,7 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::IRacing,
      .id = "iracing",
      .display_name = "iRacing",
-     .can = {.weather = true, .standings = true, .live_tyres = false},
+     .can = {.weather = true, .standings = true, .live_tyres = false, .cars_around = false, .slides = false},
      .coach = {.spacing = 2}},
     {.kind = GameKind::F1,
      .id = "f1",
@@ -87,7 +91,10 @@ inline constexpr std::array<Game, 9> games{{
      .id = "ams2",
      .display_name = "Automobilista 2",
      .can = {.weather = true, .wheel_slip = true, .standings = true}},
-    {.kind = GameKind::Forza, .id = "forza", .display_name = "Forza Motorsport", .can = {.wheel_slip = true}},
+    {.kind = GameKind::Forza,
+     .id = "forza",
+     .display_name = "Forza Motorsport",
+     .can = {.wheel_slip = true, .cars_around = false, .sectors = false, .damage = false, .litres = false}},
 }};
 
 constexpr const Game& game(GameKind kind) { return row_for(games, kind); }

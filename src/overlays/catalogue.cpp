@@ -5,38 +5,38 @@
 namespace overlays {
 namespace {
 
-using Needs = Overlay::Needs;
+using Can = names::GameCapabilities;
 constexpr names::Edition driver = names::Edition::coaching, viewers = names::Edition::broadcast;
 
 constexpr std::array<Overlay, settings::overlay_rows.size()> table{{
     {"session_coach", "Session Coach", driver, {"session_coach"}},
     {"coaching", "Coaching", driver, {"coaching"}},
-    {"delta", "Delta Timer", driver, {"delta"}, Needs::nothing, false},
-    {"pit_weather", "Pit & Weather", driver, {"weather", "pit_strategy"}, Needs::pit_weather},
+    {"delta", "Delta Timer", driver, {"delta"}, nullptr, false},
+    {"pit_weather", "Pit & Weather", driver, {"weather", "pit_strategy"}, &Can::pit_weather},
     {"tires", "Tire Monitor", driver, {"tires"}},
     {"fuel", "Fuel Monitor", driver, {"fuel"}},
-    {"weather", "Weather", driver, {"weather"}, Needs::weather},
+    {"weather", "Weather", driver, {"weather"}, &Can::weather},
     {"stint", "Stint Timer", driver, {"stint"}},
-    {"pit_strategy", "Pit Strategy", driver, {"pit_strategy"}},
+    {"pit_strategy", "Pit Strategy", driver, {"pit_strategy"}, &Can::litres},
     {"steering_smoothness", "Steering", driver, {"steering_smoothness"}},
     {"gforce_meter", "G-Force", driver, {"gforce_meter"}},
     {"corner_score", "Corner Score", driver, {"corner_score"}},
     {"input_trace", "Input Trace", driver, {"input_trace"}},
-    {"wheel_slip", "Wheel Slip", driver, {"wheel_slip"}, Needs::wheel_slip},
+    {"wheel_slip", "Wheel Slip", driver, {"wheel_slip"}, &Can::wheel_slip},
     {"speedometer", "Speedometer", driver, {"speedometer"}},
     {"speedometer_pro", "Speedometer Pro", driver, {"speedometer"}},
-    {"sector_comparison", "Sectors", driver, {"sector_comparison"}, Needs::nothing, false},
+    {"sector_comparison", "Sectors", driver, {"sector_comparison"}, &Can::sectors, false},
     {"corner_name", "Corner Name", driver, {"corner_name"}},
     {"corner_approach", "Corner Approach", driver, {"corner_approach"}},
     {"brake_point_marker", "Brake Point", driver, {"brake_point_marker"}},
-    {"proximity_radar", "Radar", driver, {"proximity_radar"}},
-    {"damage_indicator", "Damage", driver, {"damage_indicator"}},
-    {"oversteer_trace", "Oversteer", driver, {"oversteer_trace"}},
+    {"proximity_radar", "Radar", driver, {"proximity_radar"}, &Can::cars_around},
+    {"damage_indicator", "Damage", driver, {"damage_indicator"}, &Can::damage},
+    {"oversteer_trace", "Oversteer", driver, {"oversteer_trace"}, &Can::slides},
     {"setup_engineer", "Setup Engineer", driver, {"setup_engineer"}},
     {"setup_engineer_bar", "Setup Bar", driver, {"setup_engineer"}},
-    {"standings", "Standings", driver, {"standings"}, Needs::standings},
-    {"driver_tower", "Timing Tower", driver, {"timing_tower"}, Needs::standings},
-    {"endurance_timer", "Endurance Timer", driver, {"endurance_timer"}, Needs::endurance_timer},
+    {"standings", "Standings", driver, {"standings"}, &Can::standings},
+    {"driver_tower", "Timing Tower", driver, {"timing_tower"}, &Can::standings},
+    {"endurance_timer", "Endurance Timer", driver, {"endurance_timer"}, &Can::endurance_timer},
     {"driver_bar", "Driver Bar", driver, {"driver_bar"}},
     {"timing_tower",
      "Leaderboard",
@@ -54,7 +54,7 @@ constexpr std::array<Overlay, settings::overlay_rows.size()> table{{
     {"track_map", "Track Map", viewers, {"track_map", "timing_tower"}},
     {"replay_indicator", "Replay Indicator", viewers, {"camera_state"}},
     {"broadcast_marquee", "Marquee", viewers, {"broadcast_marquee"}},
-    {"weather_conditions", "Weather", viewers, {"weather_conditions"}, Needs::weather},
+    {"weather_conditions", "Weather", viewers, {"weather_conditions"}, &Can::weather},
     {"pit_tracker", "Pit Tracker", viewers, {"pit_tracker"}},
 }};
 static_assert(std::ranges::all_of(settings::overlay_rows,
@@ -63,19 +63,6 @@ static_assert(std::ranges::all_of(settings::overlay_rows,
                                   }),
               "an overlay of settings::overlay_rows has no row here");
 
-// What a game could never fill, because it tells nothing at all of it
-struct Unfilled {
-    names::GameKind game;
-    std::array<std::string_view, 4> overlays;
-};
-constexpr std::array unfilled{
-    Unfilled{names::GameKind::AC, {"standings", "driver_tower", "proximity_radar"}},
-    Unfilled{names::GameKind::RaceRoom, {"oversteer_trace"}},
-    Unfilled{names::GameKind::IRacing, {"oversteer_trace", "proximity_radar"}},
-    Unfilled{names::GameKind::Forza,
-             {"proximity_radar", "sector_comparison", "pit_strategy", "damage_indicator"}},
-};
-
 }
 
 std::string Overlay::label() const {
@@ -83,18 +70,9 @@ std::string Overlay::label() const {
 }
 
 bool Overlay::is_offered_by(names::GameKind game) const {
-    for (const Unfilled& row : unfilled)
-        if (row.game == game && std::ranges::find(row.overlays, key) != row.overlays.end()) return false;
     const names::GameCapabilities& can = names::game(game).can;
-    switch (needs) {
-        case Needs::nothing: break;
-        case Needs::weather: return can.weather;
-        case Needs::pit_weather: return can.weather || can.pit_weather;
-        case Needs::wheel_slip: return can.wheel_slip;
-        case Needs::endurance_timer: return can.endurance_timer;
-        case Needs::standings: return can.standings;
-    }
-    return true;
+    // A game that tells the weather tells that of the pits, too.
+    return !needs || can.*needs || (needs == &Can::pit_weather && can.weather);
 }
 
 std::span<const Overlay> catalogue() { return table; }

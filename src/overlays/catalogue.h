@@ -12,12 +12,12 @@ namespace overlays {
 
 // What an overlay is, beside where it stands (settings::overlay_rows).
 struct Overlay {
-    enum class Needs : std::uint8_t { nothing, weather, pit_weather, wheel_slip, endurance_timer, standings };
+    using Capability = bool names::GameCapabilities::*;
 
     std::string_view key, title;
     names::Edition edition;
     std::array<std::string_view, 4> feeds;  // that its page reads; the rest is empty
-    Needs needs = Needs::nothing;           // of the game
+    Capability needs = nullptr;             // of the game; null: nothing
     bool opens_with_layout = true;  // false: only when it is switched on, or was open at the last exit
 
     [[nodiscard]] std::string label() const;  // of its window

@@ -22,9 +22,9 @@ public:
     [[nodiscard]] float seconds() const { return seconds_; }
     // None until a lap has shown it
     [[nodiscard]] std::optional<float> driven() const {
-        return is_driven_ ? std::optional(seconds_) : std::nullopt;
+        return from_ == From::laps ? std::optional(seconds_) : std::nullopt;
     }
-    [[nodiscard]] bool is_guess() const { return is_guess_; }  // from the track's length
+    [[nodiscard]] bool is_guess() const { return from_ == From::track_length; }
     // Formation laps, out laps and stops take more than twice as long.
     [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
 
@@ -32,7 +32,7 @@ private:
     bool note_outlier(float time);  // true: the latest ones agree on another pace
 
     float seconds_;
-    bool is_driven_ = false, is_guess_ = true;
+    enum class From : std::uint8_t { track_length, standing_start, laps } from_ = From::track_length;
     std::deque<float> laps_;      // the last ones
     std::deque<float> outliers_;  // since then, under green
 };

@@ -144,12 +144,11 @@ std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {
             if (auto found = overtake(*car, place.position, cars)) events.push_back(*std::move(found));
         place = {position, position, 0, place.position, now_};
     }
-    std::ranges::move(in_doubt_.settled(now_,
-                                        [&](std::int32_t passed) {
-                                            const auto car = std::ranges::find(cars, passed, &Car::car_index);
-                                            return car != cars.end() && !is_racing(**car);
-                                        }),
-                      std::back_inserter(events));
+    const auto is_in_pits = [&](std::int32_t index) {
+        const auto car = std::ranges::find(cars, index, &Car::car_index);
+        return car != cars.end() && !is_racing(**car);
+    };
+    std::ranges::move(in_doubt_.settled(now_, is_in_pits), std::back_inserter(events));
     return events;
 }
 

@@ -161,10 +161,12 @@ const std::deque<BroadcastEvent>& RaceEvents::step(const Scene& scene) {
 
     const std::uint8_t phase = scene.phase;
     Events events;
-    if (phase != green_flag && phase != full_course_yellow)
-        passes_.clear(), in_doubt_ = {};
-    else if (last_time_ < now && last_time_)
+    if (phase != green_flag && phase != full_course_yellow) {
+        passes_.clear();
+        in_doubt_ = {};
+    } else if (last_time_ < now && last_time_) {
         events = since_before(cars, best_lap, now);
+    }
     if (best_lap) best_lap_ = std::min(*best_lap, best_lap_.value_or(*best_lap));
     before_ = std::move(cars);
     last_time_ = now;

@@ -11,7 +11,7 @@ namespace telemetry {
 }
 
 // Nobody is beaten who was slowing down for the pits, either. A game says that a car is in there only once it
-// has slowed down, so a pass of a slower car waits until it is clear that she drives on.
+// has slowed down, so the pass of a slower car waits until it is clear that that one drives on.
 class PassesInDoubt {
 public:
     [[nodiscard]] static constexpr bool is_in_doubt(float speed, float speed_of_passed) {

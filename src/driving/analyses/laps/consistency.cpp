@@ -9,7 +9,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <limits>
+#include <map>
 #include <numeric>
 
 namespace driving {
@@ -82,19 +84,27 @@ std::vector<Consistency::Lap> Consistency::comparable_laps() const {
 
 // Other tires, another load of fuel or a colder road make all laps of a run slower, and no driver uneven.
 std::vector<Consistency::Lap> Consistency::without_pace_of_runs(const std::vector<Lap>& laps) {
-    const auto pace = [&](int run, std::size_t part) {
+    if (laps.empty()) return {};
+    std::map<int, std::vector<Lap>> runs;
+    for (const Lap& lap : laps) runs[lap.run].push_back(lap);
+    const auto pace_of = [](const std::vector<Lap>& run, std::size_t part) {
         std::vector<double> times;
-        for (const Lap& lap : laps)
-            if (lap.run == run && lap.times[part] > 0) times.push_back(lap.times[part]);
+        for (const Lap& lap : run)
+            if (lap.times[part] > 0) times.push_back(lap.times[part]);
         return median(std::move(times));
     };
+    std::array<std::optional<double>, 4> now;
+    for (std::size_t part = 0; part < now.size(); ++part) now[part] = pace_of(runs.rbegin()->second, part);
     std::vector<Lap> level;
-    for (Lap lap : laps) {
-        if (std::ranges::count(laps, lap.run, &Lap::run) < 2) continue;  // its only one tells nothing
-        for (std::size_t part = 0; part < lap.times.size(); ++part)
-            if (const auto now = pace(laps.back().run, part); now && lap.times[part] > 0)
-                lap.times[part] += static_cast<float>(*now - *pace(lap.run, part));
-        level.push_back(lap);
+    for (auto& [number, run] : runs) {
+        if (run.size() < 2) continue;  // its only one tells nothing
+        for (std::size_t part = 0; part < now.size(); ++part) {
+            const auto then = pace_of(run, part);
+            if (!then || !now[part]) continue;
+            for (Lap& lap : run)
+                if (lap.times[part] > 0) lap.times[part] += static_cast<float>(*now[part] - *then);
+        }
+        std::ranges::move(run, std::back_inserter(level));
     }
     return level;
 }

@@ -11,7 +11,6 @@
 #include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
 #include "driving/tick/race_moment.h"
-#include "telemetry/race_clock.h"
 
 #include <algorithm>
 #include <cmath>
@@ -55,15 +54,11 @@ bool is_told_his_stop(const Tick& tick) {
            && tick.allows(6, "level6_fuel_strategy");
 }
 
-// The window of the mandatory stop opens before the end of this lap.
+// The window of the mandatory stop opens before the end of this lap, or nobody knows.
 bool will_owe_stop_by(std::int32_t lap, const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    if (!owes_stop(session) || !has_stop_window(session)) return false;
-    if (session.pit_window_start_lap) return *session.pit_window_start_lap < lap;
-    const auto now = telemetry::seconds_since_green(session, tick.green_at_ms);
-    if (!now || !tick.pace) return true;
-    const float until_end = (static_cast<float>(lap) - tick.laps_driven) * *tick.pace;
-    return static_cast<float>(session.pit_window_start_seconds.value_or(0)) < *now + until_end;
+    const auto opens = mandatory_stop_opens_on(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven);
+    return owes_stop(session) && has_stop_window(session) && opens.value_or(lap) <= lap;
 }
 
 // Per cent of the thinnest, when that is little
