@@ -8,7 +8,7 @@
 
 // Something that went wrong behind the window, where it must not look like success.
 struct Notice {
-    enum class Kind : std::uint8_t { not_recording, set_aside, unreadable };
+    enum class Kind : std::uint8_t { not_recording, set_aside, partly_recovered, recovered, unreadable };
     Kind kind = Kind::not_recording;
     std::string reason;  // in the system's words
     std::string file;    // that takes nothing, or under which the old one lies now
@@ -16,7 +16,8 @@ struct Notice {
     bool operator==(const Notice&) const = default;
 };
 constexpr auto description(Of<Notice::Kind>) {
-    return enumeration("NoticeKind", "not_recording", "set_aside", "unreadable");
+    return enumeration("NoticeKind", "not_recording", "set_aside", "partly_recovered", "recovered",
+                       "unreadable");
 }
 constexpr auto description(Of<Notice>) {
     return record("Notice", field<&Notice::kind>(), field<&Notice::reason>(), field<&Notice::file>());

@@ -49,8 +49,18 @@ Result<> refuse_read_only(const std::string& file, const Error& error) {
 Result<std::string> set_aside_and_tell(const StartOfStore& start, const std::string& file,
                                        const std::string& reason) {
     std::string aside = TRY(set_aside(file, *start.program.clock));
-    start.was_set_aside(aside, reason);
+    start.was_set_aside({.file = aside, .reason = reason});
     return aside;
+}
+
+// What can still be read of a damaged file is copied, and its indexes pass through the write-ahead log.
+Result<> refuse_without_room_to_recover(const StartOfStore& start, const std::string& file) {
+    std::error_code unknown;
+    const auto available = std::filesystem::space(start.folder, unknown).available;
+    const auto needed = 2 * std::filesystem::file_size(file, unknown);
+    if (unknown || available > needed) return {};
+    return refuse_full_disk(
+        start, {.text = fmt::format("repairing it takes {} MB", needed / 1'000'000 + 1), .code = code::full});
 }
 
 // The lap ids of a new main file start at 1 again: its laps would inherit the samples of the old ones.
@@ -84,17 +94,20 @@ Result<Database> open_main(const StartOfStore& start, const Files& files) {
             "as it was and nothing has been deleted or renamed. Please report this error: {}",
             reason);
     }
+    TRY(refuse_without_room_to_recover(start, files.main));
     program_log.warning("[DATABASE] SQLite reports the database at '{}' is damaged: {}. Moving it aside...",
                         files.main, reason);
     const auto no_recovery = [](const Error& error) {
         return fail("Fatal: database initialization failed after recovery attempt: {}", error.text);
     };
-    const auto aside = set_aside_and_tell(start, files.main, reason);
+    const auto aside = set_aside(files.main, *start.program.clock);
     if (!aside) {
         program_log.info("[DATABASE] Could not rename corrupt database: {}", aside.error().text);
         return no_recovery(aside.error());
     }
     program_log.info("[DATABASE] Renamed problematic database to '{}'", *aside);
+    start.was_set_aside(
+        {.file = *aside, .reason = reason, .recovered = recover(*aside, files, start.program)});
     db = open_or_begin_main(start, files);
     if (db) return db;
     program_log.info("[DATABASE] Recovery also failed: {}. Application cannot continue without a database.",

@@ -106,10 +106,9 @@ TEST_F(OpenAtStart, a_bad_page_that_a_statement_met_sets_only_its_own_file_aside
         std::string file;
         const char* schema;
         const char* table;
-        std::size_t set_aside;  // samples go with their laps
-    } cases[] = {{folder.files.samples, "samples", "telemetry_samples", 1},
-                 {folder.files.main, "main", "user_goals", 2}};
-    for (const auto& [file, schema, table, count] : cases) {
+    } cases[] = {{folder.files.samples, "samples", "telemetry_samples"},
+                 {folder.files.main, "main", "user_goals"}};
+    for (const auto& [file, schema, table] : cases) {
         const auto page = (*start())->write.lock()->row<std::int64_t>(
             Sql::assembled(fmt::format("SELECT rootpage FROM {}.sqlite_schema WHERE name = ?1", schema)),
             table);
@@ -118,11 +117,11 @@ TEST_F(OpenAtStart, a_bad_page_that_a_statement_met_sets_only_its_own_file_aside
             (*start())->read.lock()->run(Sql::assembled(fmt::format("SELECT * FROM {}.{}", schema, table))));
 
         std::vector<std::string> told;
-        const auto store =
-            open_at_start({.folder = folder.path,
-                           .program = folder.program,
-                           .was_set_aside = [&](const std::string& aside, auto&) { told.push_back(aside); }});
-        ASSERT_EQ(told.size(), count) << table;
+        const auto store = open_at_start(
+            {.folder = folder.path, .program = folder.program, .was_set_aside = [&](const SetAside& aside) {
+                 told.push_back(aside.file);
+             }});
+        ASSERT_EQ(told.size(), 1U) << table;
         EXPECT_THAT(told.front(), testing::StartsWith(file + ".corrupt."));
         EXPECT_TRUE(
             (*store)->read.lock()->run(Sql::assembled(fmt::format("SELECT * FROM {}.{}", schema, table))));

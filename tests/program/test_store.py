@@ -7,7 +7,7 @@ import subprocess
 import tempfile
 import unittest
 
-from program import DATA, ROOT, Program, wait_until
+from program import DATA, ROOT, Program, Refused, wait_until
 from test_game import simulator
 
 # The tables of the first version, as the tests of the database write them down
@@ -38,6 +38,18 @@ class Store(unittest.TestCase):
         with contextlib.closing(sqlite3.connect(self.file)) as file:
             return file.execute(sql).fetchall()
 
+    def use_small_disk(self):
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=64m", "disk", self.data], check=True)
+        self.addCleanup(subprocess.run, ["umount", "--lazy", self.data])
+
+    def overwrite_first_page_of(self, name):
+        """Of this table or index."""
+        (page,), = self.rows(f"SELECT rootpage FROM sqlite_master WHERE name = '{name}'")
+        (size,), = self.rows("PRAGMA page_size")
+        with self.file.open("r+b") as file:
+            file.seek((page - 1) * size)
+            file.write(b"junk" * (size // 4))
+
     def test_the_window_says_what_was_set_aside(self):
         self.file.parent.mkdir(parents=True)
         self.file.write_text("no database" * 1000)
@@ -59,12 +71,7 @@ class Store(unittest.TestCase):
 
     def test_a_bad_page_among_the_laps_does_not_end_the_recording_for_good(self):
         self.start()
-        with contextlib.closing(sqlite3.connect(self.file)) as file:
-            (page,), = file.execute("SELECT rootpage FROM sqlite_master WHERE name = 'laps'")
-            (size,), = file.execute("PRAGMA page_size")
-        with self.file.open("r+b") as file:
-            file.seek((page - 1) * size)
-            file.write(b"junk" * (size // 4))
+        self.overwrite_first_page_of("laps")
         with simulator("acc", "--kind", "practice", "--cars", "1", "--speed-up", "20") as game:
             self.addCleanup(game.kill)
             for expected in ("malformed", "[LAP] Completed lap"):
@@ -75,10 +82,25 @@ class Store(unittest.TestCase):
             game.kill()
         self.assertTrue(list(self.file.parent.glob("corvex_lumora.db.corrupt.*")))
 
+    def test_a_bad_page_in_an_index_costs_no_session(self):
+        self.start()
+        with contextlib.closing(sqlite3.connect(self.file)) as file:
+            file.executescript("""
+                INSERT INTO sessions (session_id, track_name, car_name, started_at, game) VALUES (7, 'spa', 'BMW M4 GT3', 1, 'acc');
+                INSERT INTO laps (session_id, lap_number, lap_time) VALUES (7, 1, 138.5)""")
+        self.overwrite_first_page_of("idx_laps_session")
+        sessions = {"includeWithoutTips": True}
+        with Program(data=self.data) as program, self.assertRaises(Refused):
+            program.command("get_sessions_with_tips", **sessions)
+        with Program(data=self.data) as program:
+            self.assertEqual([each["session_id"] for each in program.command("get_sessions_with_tips", **sessions)], [7])
+            shown = wait_until(lambda: program.script("return document.querySelector('[role=alert]')?.textContent"))
+        for part in ("Everything is back", "corvex_lumora.db.corrupt."):
+            self.assertIn(part, shown)
+
     @unittest.skipUnless(os.geteuid() == 0, "mounts a small disk")
     def test_laps_driven_on_a_full_disk_are_there_afterwards(self):
-        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=64m", "disk", self.data], check=True)
-        self.addCleanup(subprocess.run, ["umount", "--lazy", self.data])
+        self.use_small_disk()
         ballast = self.data / "ballast"
         alert = "return document.querySelector('aside [role=alert]')?.textContent"
         with Program(data=self.data) as program:
@@ -100,6 +122,22 @@ class Store(unittest.TestCase):
         program = Program(data=self.data).start(drive=False)
         self.addCleanup(program.stop, signal.SIGKILL)
         wait_until(lambda: "is full. Free some space" in program.printed(), 60, "the refusal to start")
+
+    @unittest.skipUnless(os.geteuid() == 0, "mounts a small disk")
+    def test_a_damaged_file_waits_for_the_room_that_its_repair_takes(self):
+        self.use_small_disk()
+        self.start()
+        self.overwrite_first_page_of("idx_laps_session")
+        self.file.with_name("corvex_lumora.db.suspect").touch()
+        disk = os.statvfs(self.data)
+        ballast = self.data / "ballast"
+        ballast.write_bytes(bytes(disk.f_bavail * disk.f_frsize - 300_000))
+        program = Program(data=self.data).start(drive=False)
+        self.addCleanup(program.stop, signal.SIGKILL)
+        wait_until(lambda: "repairing it takes" in program.printed(), 60, "the refusal to start")
+        program.stop(signal.SIGKILL)
+        ballast.unlink()
+        self.assertIn("Recovered 4 rows of 'data_repairs'", self.start())
 
     def test_the_oldest_file_is_read_under_today_s_names(self):
         self.old_file(0, """

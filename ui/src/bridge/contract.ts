@@ -1181,7 +1181,7 @@ export interface Notice {
   reason: string;
   file: string;
 }
-export type NoticeKind = "not_recording" | "set_aside" | "unreadable";
+export type NoticeKind = "not_recording" | "set_aside" | "partly_recovered" | "recovered" | "unreadable";
 export interface OpponentData {
   id: number;
   name: string;
