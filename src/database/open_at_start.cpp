@@ -5,6 +5,7 @@
 #include "database/set_aside.h"
 #include "database/sqlite/damage.h"
 #include "database/upkeep/data_repairs.h"
+#include "database/upkeep/future_dates.h"
 
 #include <cmath>
 #include <filesystem>
@@ -153,6 +154,8 @@ void sweep(Database& db) {
                          *abandoned);
     else
         program_log.info("[DATABASE] CVX-6049: open lap sweep failed: {}", abandoned.error().text);
+    if (const auto moved = move_future_dates_back(db); !moved)
+        program_log.info("[DATABASE] Dates ahead of the clock stay: {}", moved.error().text);
 }
 
 void repair(Database& db) {

@@ -75,6 +75,17 @@ TEST_F(OpenAtStart, the_lap_of_a_program_that_was_killed_is_abandoned) {
     EXPECT_TRUE(log.has("tagged 0 open lap rows"));
 }
 
+TEST_F(OpenAtStart, an_evening_with_the_clock_ahead_is_not_the_newest_for_a_year) {
+    ASSERT_TRUE(start().value()->write.lock()->run(
+        {"INSERT INTO sessions (track_name, car_name, started_at)",
+         "VALUES ('spa', 'a', ?1 - 200000), ('spa', 'a', ?1 - 100000), ('spa', 'a', ?1 + 31536000)"},
+        std::chrono::system_clock::to_time_t(folder.clock.wall_now())));
+    folder.clock.advance(std::chrono::hours(1));
+    const auto store = start().value();
+    const auto db = store->read.lock();
+    EXPECT_EQ(db->row<std::int64_t>("SELECT MAX(started_at) FROM sessions").value(), db->now());
+}
+
 TEST_F(OpenAtStart, what_is_not_a_database_is_set_aside_and_kept) {
     std::ofstream(folder.files.main) << "hello";
     std::ofstream(folder.files.samples) << "samples";
