@@ -60,6 +60,9 @@ void add_models(Commands& commands) {
         return models.download_language(asked.tier);
     });
 
+    commands.add(In::order, "cancel_model_download",
+                 [](ModelInstaller& models) { models.cancel_download(); });
+
     add_check(commands, "check_piper_models_exist", &ModelInstaller::check_supertonic_models);
     add_check(commands, "check_whisper_model_exists", &ModelInstaller::check_whisper_folder);
 }

@@ -168,6 +168,10 @@ std::size_t hand_on(const char* bytes, std::size_t size, std::size_t count, Stre
     return stream->download.receive({bytes, size * count}, announced) ? size * count : 0;
 }
 
+int ask_whether_to_go_on(const HttpDownload* download, curl_off_t, curl_off_t, curl_off_t, curl_off_t) {
+    return download->is_wanted() ? 0 : 1;
+}
+
 // The library tells where a redirect leads only after its whole body, which may have no end.
 std::optional<std::string> redirect_of(const Transfer& transfer, const std::string& from) {
     const std::optional<std::string> location = transfer.header("Location");
@@ -234,6 +238,9 @@ Result<HttpStreamed> http_stream(const HttpDownload& download) {
         transfer.set(CURLOPT_CONNECTTIMEOUT_MS, static_cast<long>(download.connect_limit.count()));
         transfer.set(CURLOPT_WRITEFUNCTION, hand_on);
         transfer.set(CURLOPT_WRITEDATA, &stream);
+        transfer.set(CURLOPT_XFERINFOFUNCTION, ask_whether_to_go_on);
+        transfer.set(CURLOPT_XFERINFODATA, &download);
+        transfer.set(CURLOPT_NOPROGRESS, 0L);
         Result<> done = transfer.perform();
         if (transfer.status() < 200 && !done) return tl::unexpected(done.error());
         const auto next = redirect_of(transfer, address);

@@ -54,6 +54,8 @@ struct HttpDownload {
     std::string address;
     // Each piece as it arrives, with the length that the server announced, or 0. False ends the transfer.
     std::function<bool(std::string_view bytes, std::uint64_t announced)> receive;
+    // Asked about once a second, also while nothing arrives. False ends the transfer.
+    std::function<bool()> is_wanted = [] { return true; };
     std::chrono::milliseconds connect_limit = std::chrono::seconds(30);
     // What has brought next to nothing for so long has ended. A large file may take hours on a thin line.
     std::chrono::seconds patience = std::chrono::minutes(1);

@@ -100,6 +100,11 @@ TEST(HttpDownload, may_take_long_but_not_stand_still) {
     };
     EXPECT_TRUE(fetch("/slow"));
     EXPECT_EQ(fetch("/silent").error().code, http_timed_out);
+
+    const auto given_up = http_download({.address = fmt::format("http://127.0.0.1:{}/silent", server.port()),
+                                         .receive = [](std::string_view, std::uint64_t) { return true; },
+                                         .is_wanted = [] { return false; }});
+    EXPECT_EQ(given_up.error().code, http_failed) << "at once, not when its patience ends";
 }
 
 }

@@ -52,8 +52,10 @@ Result<Received> stream_into(platform::TemporaryFile& file, const Download& down
         }
         return stopped.has_value();
     };
-    const Result<> transferred = platform::http_download({.address = download.url, .receive = receive});
+    const Result<> transferred = platform::http_download(
+        {.address = download.url, .receive = receive, .is_wanted = download.is_wanted});
     TRY(stopped);
+    if (!download.is_wanted()) return fail_with(cancelled, "Download canceled");
     if (!transferred) {
         log_error("Model download {} for {}: {}", received.bytes == 0 ? "request failed" : "stream error",
                   download.filename, redact_urls(transferred.error().text));
@@ -109,7 +111,6 @@ Result<> download_model(const Download& download, const fs::path& destination,
     log_info("Downloading {} ({})", download.name, download.filename);
     log_info("Destination: {}", destination.string());
     TRY(create_folder(destination.parent_path()));
-    platform::remove_temporary_files(destination.parent_path());  // the program was closed during a download
 
     auto file = platform::TemporaryFile::beside(destination);
     if (!file) return not_created("Failed to create temp file: {}", file.error().text);

@@ -15,13 +15,14 @@ struct Download {
     Digest::Kind digest_kind = Digest::Kind::md5;
     std::string digest;     // with a placeholder, a size within a tenth of `bytes` has to do
     bool replaces = false;  // a file that is there; otherwise that is an error
+    std::function<bool()> is_wanted = [] { return true; };  // false: the driver has cancelled it
 };
 
 // The bytes so far, and the length that the server announced, or 0.
 using OnReceived = std::function<void(std::uint64_t received, std::uint64_t announced)>;
 
 // The destination never holds a part of the file, nor one that was not verified, and a failure leaves nothing
-// behind. Only one at a time may run in a folder.
+// behind.
 [[nodiscard]] Result<> download_model(const Download& download, const std::filesystem::path& destination,
                                       const OnReceived& on_received);
 

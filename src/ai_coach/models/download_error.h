@@ -12,7 +12,8 @@ enum DownloadError : std::uint8_t {
     file_write,
     interrupted,
     already_exists,
-    checksum_mismatch
+    checksum_mismatch,
+    cancelled
 };
 
 template <class... Args>

@@ -12,7 +12,6 @@ namespace fs = std::filesystem;
 
 Result<> extract_file(platform::ZipReader& zip, const fs::path& target) {
     TRY(create_folder(target.parent_path()));
-    platform::remove_temporary_files(target.parent_path());
     auto file = platform::TemporaryFile::beside(target);
     if (!file) return not_created("Failed to create file: {}", file.error().text);
     const Result<> copied = zip.read([&](std::string_view block) { return file->write(block); })

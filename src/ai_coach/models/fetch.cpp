@@ -36,7 +36,8 @@ struct HubFetch {
                                 .most_bytes = file.bytes,
                                 .digest_kind = Digest::Kind::sha256,
                                 .digest = file.sha256,
-                                .replaces = true};
+                                .replaces = true,
+                                .is_wanted = [this] { return bar.is_wanted(); }};
         std::uint64_t before = 0;
         return download_model(download, destination, [&](std::uint64_t received, std::uint64_t) {
             bar.show(done + received, total, received - std::exchange(before, received));
@@ -77,7 +78,8 @@ Result<> fetch_from_server(const Catalogue& catalogue, const CatalogueEntry& ent
                             .url = catalogue.server + "/" + entry.filename,
                             .bytes = entry.size_mb << 20,
                             .most_bytes = 2 * (entry.size_mb << 20),
-                            .digest = entry.md5_checksum};
+                            .digest = entry.md5_checksum,
+                            .is_wanted = [&bar] { return bar.is_wanted(); }};
     std::uint64_t before = 0;
     return download_model(download, destination, [&](std::uint64_t received, std::uint64_t announced) {
         bar.show(received, announced, received - std::exchange(before, received));

@@ -3,6 +3,7 @@
 #include "ai_coach/models/events.h"
 #include "base/clock.h"
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 
@@ -13,7 +14,10 @@ namespace ai_coach {
 // Tells the pages how far it is. It never goes back, not even when a file has to begin again.
 class ProgressBar {
 public:
-    ProgressBar(const Clock& clock, const Emit& pages) : clock_(clock), pages_(pages) {}
+    ProgressBar(const Clock& clock, const Emit& pages, const std::atomic<bool>& is_cancelled)
+        : clock_(clock), pages_(pages), is_cancelled_(is_cancelled) {}
+
+    [[nodiscard]] bool is_wanted() const { return !is_cancelled_; }
 
     // `fresh` of the bytes done have just come over the network.
     void show(std::uint64_t done, std::uint64_t total, std::uint64_t fresh);
@@ -21,6 +25,7 @@ public:
 private:
     const Clock& clock_;
     const Emit& pages_;
+    const std::atomic<bool>& is_cancelled_;
     std::optional<Instant> first_byte_;
     std::uint64_t shown_ = 0, received_ = 0;
 };

@@ -7,6 +7,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "platform/remove_folder.h"
+#include "platform/temporary_file.h"
 #include "settings/sections/ai_coach.h"
 
 #include <memory>
@@ -54,6 +55,16 @@ void remove_unpacked_archive(const fs::path& archive) {
         log_info("Cleaned up ZIP archive");
 }
 
+// Of downloads that the program did not live to end
+void remove_half_files(const fs::path& folder) {
+    platform::remove_temporary_files(folder);
+    std::error_code error;
+    for (fs::recursive_directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error))
+        if (std::error_code unknown; entry->is_directory(unknown))
+            platform::remove_temporary_files(entry->path());
+}
+
 void remove_damaged(const ModelFolder& folder, std::string_view model) {
     if (const auto removed = remove_folder(folder.path()); !removed)
         log_error("Failed to delete {} folder: {}", model, removed.error().text);
@@ -71,7 +82,9 @@ ModelInstaller::ModelInstaller(Catalogue catalogue, fs::path data_folder, const 
       speech_(data_folder_ / speech_model_folder, catalogue_.speech, has_server()),
       texts_(texts),
       clock_(clock),
-      pages_(std::move(pages)) {}
+      pages_(std::move(pages)) {
+    remove_half_files(data_folder_ / "models");
+}
 
 ModelInfo ModelInstaller::voice_info() const {
     return model_info(catalogue_, catalogue_.voice, voice_.has_all_files());
@@ -110,6 +123,7 @@ Result<std::string> ModelInstaller::alone(const CatalogueEntry& model,
                                           const std::function<Outcome()>& install) {
     const CatalogueEntry* none = nullptr;
     if (!downloading_.compare_exchange_strong(none, &model)) return fail("Download already running");
+    is_cancelled_ = false;
     std::shared_ptr<void> turn(nullptr, [this](void*) { downloading_ = nullptr; });
     { const std::lock_guard wait_for_a_check_that_may_delete(checking_); }
     Outcome outcome = install();
@@ -127,7 +141,7 @@ ModelInstaller::Outcome ModelInstaller::install_language(const std::string& size
         return {texts_.translate("cmd.model_already")};
     }
     log_info("Downloading {} to: {}", entry.name, file.string());
-    ProgressBar bar(clock_, pages_);
+    ProgressBar bar(clock_, pages_, is_cancelled_);
     const Result<> fetched = has_server() ? fetch_from_server(catalogue_, entry, file, bar)
                                           : fetch_from_hub(catalogue_, entry, file.parent_path(), bar);
     if (!fetched) {
@@ -152,7 +166,7 @@ ModelInstaller::Outcome ModelInstaller::install_speech() {
 
     const fs::path& destination = has_server() ? archive : speech_.path();
     log_info("Downloading to: {}", destination.string());
-    ProgressBar bar(clock_, pages_);
+    ProgressBar bar(clock_, pages_, is_cancelled_);
     const Result<> fetched =
         has_server() ? fetch_from_server(catalogue_, catalogue_.speech, archive, bar)
                      : fetch_from_hub(catalogue_, catalogue_.speech, speech_.path(), bar, make_mel_filters)
@@ -190,7 +204,7 @@ ModelInstaller::Outcome ModelInstaller::install_voice() {
         return {tl::unexpected(removed.error())};
 
     log_info("Downloading {} to: {}", entry.name, (has_server() ? archive : voice_.path()).string());
-    ProgressBar bar(clock_, pages_);
+    ProgressBar bar(clock_, pages_, is_cancelled_);
     const Result<> fetched =
         has_server() ? fetch_from_server(catalogue_, entry, archive, bar)
                      : fetch_from_hub(catalogue_, entry, voice_.path(), bar, make_voice_blends).and_then([&] {

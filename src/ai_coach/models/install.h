@@ -30,6 +30,7 @@ public:
     Result<std::string> download_voice();
     Result<std::string> download_speech();
     Result<std::string> download_language(const std::string& size);
+    void cancel_download() { is_cancelled_ = true; }  // whichever runs: it fails within a second
 
     // Whether it is whole and intact; false during its download. Where the maker's digests prove a folder
     // wrong, they delete it.
@@ -57,6 +58,7 @@ private:
     const Clock& clock_;
     const Emit pages_;
     std::atomic<const CatalogueEntry*> downloading_ = nullptr;
+    std::atomic<bool> is_cancelled_ = false;
     std::mutex checking_;
 };
 

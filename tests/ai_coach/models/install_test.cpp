@@ -132,6 +132,7 @@ struct Installing : testing::Test {
 TEST_F(Installing, the_voice_comes_from_the_hub_with_its_blends_under_one_bar) {
     put(voice / "onnx/.tmpAb12Cd", "left by a program that was closed");
     EXPECT_FALSE(models().voice_info().installed);
+    EXPECT_THAT(files_below(voice), IsEmpty());
     EXPECT_THAT(asked(), IsEmpty());
 
     EXPECT_EQ(models().download_voice(), "The voice is ready.");
@@ -169,6 +170,15 @@ TEST_F(Installing, a_second_attempt_goes_on_where_the_first_broke) {
     asked();
     EXPECT_TRUE(models().download_voice());
     EXPECT_THAT(asked(), ElementsAre("vector_estimator.onnx", "vocoder.onnx"));
+}
+
+TEST_F(Installing, a_canceled_download_ends_and_leaves_no_half_of_a_file) {
+    at_progress = [this] { models().cancel_download(); };
+    EXPECT_EQ(models().download_voice().error().text, "Download canceled");
+    EXPECT_THAT(files_below(voice), IsEmpty());
+    EXPECT_EQ(asked().size(), 1U) << "and no other repository";
+    at_progress = [] {};
+    EXPECT_TRUE(models().download_voice());
 }
 
 TEST_F(Installing, the_archive_is_asked_when_the_first_repository_is_gone) {

@@ -4,6 +4,7 @@ export interface Commands {
   add_custom_server(given: { name: string; ip: string; port: number }): null;
   add_haptic_output(given: { outputType: string; deviceName: string; channel: string }): HapticOutputConfig;
   cancel_action_capture(): null;
+  cancel_model_download(): null;
   check_hardware_requirements(): SystemRequirementsCheck;
   check_livery_sync_status(given: { liveryUuids: string[] }): Record<string, string>;
   check_lmu_plugin_status(): PluginStatus;

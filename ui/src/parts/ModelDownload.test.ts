@@ -35,3 +35,18 @@ test("it names size, source and licence, fetches at a click, and keeps its bar b
   render(ModelDownload, { model: "voice" });
   await screen.findByText("64 of 256 MB, 7.5 MB/s");
 });
+
+test("a canceled download is no failure", async () => {
+  let end!: (refusal: unknown) => void;
+  const program = play({
+    get_llm_model_info: info(false),
+    download_llm_model: () => new Promise((_, reject) => (end = reject)),
+    cancel_model_download: () => (end("Download canceled"), null),
+  });
+  render(ModelDownload, { model: "1B" });
+  await fireEvent.click(await screen.findByText("Download"));
+  await fireEvent.click(await screen.findByText("Cancel"));
+  await screen.findByText("Download");
+  expect(program.asked("cancel_model_download").length).toBe(1);
+  expect(screen.queryByRole("alert")).toBeNull();
+});

@@ -36,6 +36,7 @@ class Downloads {
   refusal = $state<{ [Name in Model]?: unknown }>({});
   running = $state<Model>();
   progress = $state.raw<Events["download-progress"]>();
+  #isCancelled = false;
 
   isReady = (model: Model) => this.info[model]?.installed === true && this.intact[model] !== false;
 
@@ -51,16 +52,23 @@ class Downloads {
   async start(model: Model) {
     this.running = model;
     this.progress = this.refusal[model] = undefined;
+    this.#isCancelled = false;
     const stop = await listen("download-progress", (progress) => (this.progress = progress));
     try {
       await commands[model].download();
       this.intact[model] = true;
       await this.look(model);
     } catch (reason) {
-      this.refusal[model] = reason;
+      if (!this.#isCancelled) this.refusal[model] = reason;
     }
     stop();
     this.running = undefined;
+  }
+
+  // `start` ends as soon as the program has let go.
+  async cancel() {
+    this.#isCancelled = true;
+    await program.cancel_model_download();
   }
 }
 export const downloads = new Downloads();
