@@ -60,9 +60,11 @@ constexpr auto description(Of<Download>) {
 
 struct OfLiveries {
     std::vector<std::string> uuids;
+    std::optional<std::map<std::string, std::string>> offered;  // see Collection
 };
 constexpr auto description(Of<OfLiveries>) {
-    return record("OfLiveries", field<&OfLiveries::uuids>("liveryUuids"));
+    return record("OfLiveries", field<&OfLiveries::uuids>("liveryUuids"),
+                  field<&OfLiveries::offered>("offeredChecksums"));
 }
 
 liveries::LiveryServiceClient client_for(const auto& asked, const Service& service,
@@ -111,10 +113,11 @@ void add_liveries(Commands& commands) {
         [](const Keys& asked, const Service& service, Collection& collection, liveries::CommunitySync& sync) {
             return sync.sync_all_communities(client_for(asked, service, collection));
         });
-    commands.add<OfLiveries>(In::pool, "check_livery_sync_status",
-                             [](const OfLiveries& asked, Collection& collection) {
-                                 return collection.check_livery_sync_status(asked.uuids);
-                             });
+    commands.add<OfLiveries>(
+        In::pool, "check_livery_sync_status", [](const OfLiveries& asked, Collection& collection) {
+            return collection.check_livery_sync_status(
+                asked.uuids, asked.offered.value_or(std::map<std::string, std::string>()));
+        });
     commands.add(In::pool, "get_last_livery_sync_time",
                  [](Collection& collection) { return collection.get_last_livery_sync_time(); });
 }

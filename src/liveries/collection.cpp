@@ -17,6 +17,9 @@ Result<LiveryScanResult> Collection::scan_acc_liveries() {
     const std::lock_guard alone(folder_);
     clear_leftovers(liveries);
     LiveryScanResult result = scan_liveries(liveries, parts.id_salt(), parts.texts);
+    for (const database::InstalledLivery& downloaded : known())
+        std::erase_if(result.liveries,
+                      [&](const Livery& livery) { return livery.folder_name == downloaded.livery_uuid; });
     result.duration_ms = static_cast<std::uint64_t>((parts.clock.now() - start) / 1ms);
     return result;
 }
@@ -44,13 +47,21 @@ Result<DownloadResult> Collection::download_and_install(const LiveryServiceClien
 }
 
 Result<std::map<std::string, std::string>> Collection::check_livery_sync_status(
-    const std::vector<std::string>& uuids) const {
-    TRY(liveries_folder());
+    const std::vector<std::string>& uuids, const std::map<std::string, std::string>& offered) const {
+    const Path liveries = TRY(liveries_folder());
     std::map<std::string, std::string> states;
     for (const std::string& uuid : uuids) states[uuid] = "not_installed";
-    for (const database::InstalledLivery& row : TRY(parts.reader.with(database::list_installed_liveries)))
-        if (const auto asked = states.find(row.livery_uuid); asked != states.end())
-            asked->second = row.status;
+    for (const database::InstalledLivery& row : TRY(parts.reader.with(database::list_installed_liveries))) {
+        const auto state = states.find(row.livery_uuid);
+        if (state == states.end()) continue;
+        state->second = row.status;
+        if (row.status != name_of(database::InstalledLiveryStatus::Installed)) continue;
+        const auto newest = offered.find(row.livery_uuid);
+        if (!is_livery_installed(liveries, row.livery_uuid))  // the driver has deleted it
+            state->second = "not_installed";
+        else if (newest != offered.end() && newest->second != row.bundle_checksum)
+            state->second = name_of(database::InstalledLiveryStatus::Mismatch);
+    }
     return states;
 }
 
@@ -65,6 +76,11 @@ Result<Path> Collection::liveries_folder() const {
     return folder;
 }
 
+std::vector<database::InstalledLivery> Collection::known() const {
+    return parts.reader.with(database::list_installed_liveries)
+        .value_or(std::vector<database::InstalledLivery>());
+}
+
 void Collection::tidy(const Path& liveries) {
     const std::lock_guard alone(folder_);
     clear_leftovers(liveries);
@@ -74,10 +90,8 @@ Result<Collection::Installed> Collection::install(const Path& liveries, const Re
                                                   std::string_view bundle, const Origin& origin) {
     const std::lock_guard alone(folder_);
     clear_leftovers(liveries);
-    const auto known = parts.reader.with(database::list_installed_liveries)
-                           .value_or(std::vector<database::InstalledLivery>());
     const bool is_recorded =
-        std::ranges::count(known, livery.livery_uuid, &database::InstalledLivery::livery_uuid) > 0;
+        std::ranges::count(known(), livery.livery_uuid, &database::InstalledLivery::livery_uuid) > 0;
     const Path folder = TRY(install_livery_bundle(liveries, livery, bundle, parts.texts, is_recorded));
     const database::InstalledLivery row{.livery_uuid = livery.livery_uuid,
                                         .car_model = livery.car_model,

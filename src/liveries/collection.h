@@ -31,6 +31,7 @@ public:
     };
     explicit Collection(Parts given) : parts(std::move(given)) {}
 
+    // The driver's own, not those that came from a community.
     [[nodiscard]] Result<LiveryScanResult> scan_acc_liveries();
     // Of a folder inside the game's liveries, and of no other.
     [[nodiscard]] Result<UploadResponse> upload(const LiveryServiceClient& client, const Path& livery,
@@ -40,9 +41,10 @@ public:
                                                               const RemoteLivery& livery,
                                                               const Origin& origin);
 
-    // "installed", "syncing", "mismatch", "error" or "not_installed" for each
+    // "installed", "syncing", "mismatch", "error" or "not_installed" for each. `offered`: the checksums of
+    // the versions that there are now, by uuid; of another one the driver has a mismatch.
     [[nodiscard]] Result<std::map<std::string, std::string>> check_livery_sync_status(
-        const std::vector<std::string>& uuids) const;
+        const std::vector<std::string>& uuids, const std::map<std::string, std::string>& offered = {}) const;
     [[nodiscard]] Result<std::optional<std::int64_t>> get_last_livery_sync_time() const;
 
     // What a sync is made of
@@ -58,6 +60,8 @@ public:
     const Parts parts;
 
 private:
+    [[nodiscard]] std::vector<database::InstalledLivery> known() const;
+
     std::mutex folder_;  // nobody looks at the game's folder while a livery changes places
 };
 

@@ -62,8 +62,15 @@ TEST_F(CommunitySync, fetches_what_is_new_changed_or_gone_and_keeps_the_old_when
     EXPECT_EQ(mine + other.get(), 1U) << "two at once, of two communities";
     EXPECT_EQ(collection.get_last_livery_sync_time().value(), 1'773'480'605);
 
+    write(folder / "My own/decals.png", "");
+    const auto own = collection.scan_acc_liveries()->liveries;
+    ASSERT_EQ(own.size(), 1U);
+    EXPECT_EQ(own[0].folder_name, "My own");
+
     std::filesystem::remove(customs / "Cars/cxm_U.json");
+    EXPECT_EQ(status(), "not_installed");
     EXPECT_EQ(installed_by_a_sync(), 1U);
+    EXPECT_EQ(collection.check_livery_sync_status({"U"}, {{"U", "newer"}})->at("U"), "mismatch");
 
     offer("2");
     answer("/bundle", {.body = "half", .missing = 2});

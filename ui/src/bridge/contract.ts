@@ -6,7 +6,7 @@ export interface Commands {
   cancel_action_capture(): null;
   cancel_model_download(): null;
   check_hardware_requirements(): SystemRequirementsCheck;
-  check_livery_sync_status(given: { liveryUuids: string[] }): Record<string, string>;
+  check_livery_sync_status(given: { liveryUuids: string[]; offeredChecksums?: Record<string, string> | null }): Record<string, string>;
   check_lmu_plugin_status(): PluginStatus;
   check_piper_models_exist(): boolean;
   check_system_requirements(): SystemRequirements;

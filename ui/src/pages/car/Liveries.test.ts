@@ -24,6 +24,12 @@ test("without the game and without a link, it says what to do", async () => {
   expect(program.asked("get_cxm_communities")).toEqual([]);
 });
 
+test("where nobody takes liveries, none is said to be ready for it", async () => {
+  open({ get_cxm_profile_url: "" });
+  await expect.poll(page).toMatch(/Night.*cannot be shared/);
+  expect(page()).not.toContain("Can be sent");
+});
+
 test("a livery is sent only where that is allowed, and only when it is meant", async () => {
   const program = open({ ...linked, upload_livery_to_community: {} as never });
   await press("Send");
