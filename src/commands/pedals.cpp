@@ -54,6 +54,14 @@ constexpr auto description(Of<ScoredAttempt>) {
     return record("ScoredAttempt", field<&ScoredAttempt::attempt>());
 }
 
+struct OfCorner {
+    std::optional<std::int64_t> session_id;
+    std::optional<std::string> corner;
+};
+constexpr auto description(Of<OfCorner>) {
+    return record("OfCorner", field<&OfCorner::session_id>("sessionId"), field<&OfCorner::corner>());
+}
+
 void add_drills(Commands& commands) {
     add_query<OfSession>(commands, "get_pedal_drill_session", [](Database& db, const OfSession& asked) {
         return database::get_session_lap_traces(db, asked.session_id);
@@ -62,8 +70,9 @@ void add_drills(Commands& commands) {
         In::pool, "save_pedal_drill_attempt", [](const ScoredAttempt& asked, database::Store& store) {
             return input::save_pedal_drill_attempt(*store.write.lock(), asked.attempt);
         });
-    add_query<NoArguments>(commands, "get_brake_best_scores",
-                           [](Database& db, NoArguments) { return database::get_brake_best_scores(db); });
+    add_query<OfCorner>(commands, "get_brake_best_scores", [](Database& db, const OfCorner& asked) {
+        return database::get_brake_best_scores(db, asked.session_id, asked.corner.value_or(""));
+    });
 }
 
 }

@@ -37,6 +37,10 @@ constexpr auto description(Of<BrakeBestScore>) {
     return record("BrakeBestScore", field<&R::exercise_type>(), field<&R::difficulty>(),
                   field<&R::best_score>(), field<&R::attempt_count>());
 }
-Result<std::vector<BrakeBestScore>> get_brake_best_scores(Database& db);
+
+// With a session: only those in that corner of its track, in its car and game
+Result<std::vector<BrakeBestScore>> get_brake_best_scores(Database& db,
+                                                          std::optional<std::int64_t> session_id = {},
+                                                          std::string_view corner = {});
 
 }

@@ -44,6 +44,21 @@ TEST_F(BrakeDrills, attempts_count_while_their_lap_does) {
               R"("attempt_count":2}])");
 }
 
+TEST_F(BrakeDrills, each_corner_has_a_best_score_of_its_own_in_each_car) {
+    DrillAttempt other_corner = attempt(90);
+    other_corner.corner = "Rivage";
+    for (const DrillAttempt& each : {attempt(40), attempt(30), other_corner})
+        ASSERT_TRUE(save_pedal_drill_attempt(db, each));
+    const auto best_in = [&](std::int64_t of_session, const char* corner) {
+        const auto scores = database::get_brake_best_scores(db, of_session, corner).value();
+        return scores.empty() ? 0 : scores.at(0).best_score;
+    };
+    EXPECT_EQ(best_in(session, "La \"Source\""), 40);
+    EXPECT_EQ(best_in(start({}), "La \"Source\""), 40) << "on another day";
+    EXPECT_EQ(best_in(session, "Stavelot"), 0);
+    EXPECT_EQ(best_in(start({.car = "another"}), "La \"Source\""), 0);
+}
+
 TEST_F(BrakeDrills, a_result_out_of_bounds_is_not_written) {
     const std::vector<void (*)(DrillAttempt&)> faults{[](auto& a) { a.exercise_type = "target_pressure"; },
                                                       [](auto& a) { a.lap_id = 0; },

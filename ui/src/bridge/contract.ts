@@ -49,7 +49,7 @@ export interface Commands {
   get_audio_input_devices(): AudioDevice[];
   get_audio_output_devices(): AudioDevice[];
   get_available_actions(): ActionInfo[];
-  get_brake_best_scores(): BrakeBestScore[];
+  get_brake_best_scores(given?: { sessionId?: number | null; corner?: string | null }): BrakeBestScore[];
   get_brake_devices(): BrakeDeviceInfo[];
   get_coaching_languages(): [string, string][];
   get_coaching_tip_stats(given: { sessionId: number }): CoachingTipStats;

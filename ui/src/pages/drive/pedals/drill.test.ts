@@ -35,4 +35,7 @@ test("a drill runs from a second before the braking until full throttle, and has
   expect((brake.length - 1) * step).toBeCloseTo(5);
   expect([brake[0], brake[50], throttle[0], throttle.at(-1)].map((value) => value!.toFixed(2))).toEqual(["0.00", "0.80", "1.00", "1.00"]);
   expect(drillsOf([], [])).toEqual([]);
+
+  const twice = drillsOf(lap, [{ name: "Stavelot", start_m: 240, end_m: 1700 }]);
+  expect(twice.map(({ id }) => id)).toEqual(["Stavelot", "Stavelot (2)"]);
 });

@@ -13,7 +13,9 @@ export const exercises = {
 export type Exercise = keyof typeof exercises;
 
 export interface Drill {
-  name?: string; // of its corner
+  id: string; // of its corner, in every language and on other laps: "Stavelot"
+  name?: string; // of its corner, in English
+  again: string; // " (2)" where the lap brakes in the same corner for the second time
   distance: number; // m, where the braking begins
   reference: Traces;
 }
@@ -45,6 +47,7 @@ function stops(points: DrillPoint[]) {
 // One for each corner at which the lap brakes. Corners between which it never gets to full throttle are one.
 export function drillsOf(lap: DrillPoint[], corners: ViewerCornerName[]): Drill[] {
   const points = ownSamples(lap, ({ d }) => d);
+  const times = new Map<string | undefined, number>(); // that it has braked in each corner
   return stops(points).map((stop) => {
     const [first, last] = [stop[0]!, stop.at(-1)!];
     const from = first.t - runUp;
@@ -52,7 +55,11 @@ export function drillsOf(lap: DrillPoint[], corners: ViewerCornerName[]): Drill[
     const offBrake = stop.filter(({ brake }) => brake > braking).at(-1)!;
     const passed = corners.filter(({ start_m, end_m }) => start_m - brakingZone <= offBrake.d && end_m >= first.d);
     const name = passed.sort((a, b) => a.start_m - b.start_m)[0]?.name;
-    return { name, distance: first.d, reference: resampled(points, from, count) };
+    const nth = (times.get(name) ?? 0) + 1;
+    times.set(name, nth);
+    const again = name && nth > 1 ? ` (${nth})` : "";
+    const id = name ? name + again : `${Math.round(first.d)} m`;
+    return { id, name, again, distance: first.d, reference: resampled(points, from, count) };
   });
 }
 
