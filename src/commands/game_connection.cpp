@@ -7,6 +7,7 @@
 #include "database/open_at_start.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
+#include "overlays/builder.h"
 #include "settings/overlay_layouts.h"
 #include "telemetry/frame/class_that_counts.h"
 #include "telemetry/game_detection.h"
@@ -73,12 +74,14 @@ Result<> replace_reader(const GameSwitch& parts, const names::Game& game) {
 // The frame that the loop has read last. Asking for it costs the loop nothing.
 std::optional<TelemetryData> latest_frame(const FrameChoice& choice,
                                           const telemetry::GameConnection& connection,
-                                          const driving::CoachingState& coaching_state, const Clock& clock) {
+                                          const driving::CoachingState& coaching_state,
+                                          const overlays::Builder& overlays, const Clock& clock) {
     const auto last = connection.last_frame.get();
     if (!last->frame || clock.now() - last->at > std::chrono::seconds(1)) return std::nullopt;
     TelemetryData frame = *last->frame;
     frame.timestamp = last->session_seconds;
-    // As the overlay and the engineer tell it
+    // As the overlays and the engineer tell it
+    frame.delta_to_best_ms = overlays.delta_ms().value_or(0);
     const float* fuel = frame.fuel.if_told();
     const auto litres = fuel ? std::optional(*fuel) : std::nullopt;
     const auto reach = driving::shown_reach(*coaching_state.fuel.get(), litres, frame);

@@ -92,6 +92,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
 
     watch_safety_car(now);
     remember(now);
+    delta_ms_ = memory_.session.delta.ms();
 
     Feeds feeds(now, memory_, failures_);
     if (parts_.hooks.stream_listens()) parts_.hooks.stream(feeds.all());

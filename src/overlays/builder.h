@@ -7,6 +7,7 @@
 #include "telemetry/race_clock.h"
 #include "telemetry/step.h"
 
+#include <atomic>
 #include <functional>
 #include <map>
 
@@ -47,6 +48,9 @@ public:
     [[nodiscard]] telemetry::Step step();
     void build_overlay_data(const telemetry::FrameTick& tick);
 
+    // To the best lap, as the windows show it. From any thread.
+    [[nodiscard]] std::optional<std::int32_t> delta_ms() const { return delta_ms_; }
+
 private:
     class Feeds;
     void new_session();
@@ -67,6 +71,7 @@ private:
     telemetry::RaceClock race_clock_;
     std::map<const Overlay*, Sent> sent_;   // each window has one event
     std::optional<std::uint32_t> session_;  // of telemetry::DriveEvents
+    std::atomic<std::optional<std::int32_t>> delta_ms_;
     bool must_stop_safety_car_ = false;
 };
 

@@ -156,6 +156,16 @@ TEST_F(Feeds, in_the_box_the_fuel_is_what_is_set_until_the_engine_runs) {
     EXPECT_EQ(std::tuple(shown.litres, shown.laps_left, shown.source), std::tuple(40, 16, "baseline"));
 }
 
+TEST_F(Feeds, without_litres_the_share_of_the_tank_is_told_until_the_laps_are) {
+    frame.share_of_tank = 0.9F;
+    for (const float laps : {0.F, 12.F}) {
+        frame.fuel_estimated_laps = laps;
+        run();
+        const FuelData shown = *feed<FuelData>("fuel");
+        EXPECT_EQ(std::pair(shown.share.has_value(), shown.laps_left), std::pair(laps == 0, laps));
+    }
+}
+
 TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
     driving::FuelTracker tracker;
     tracker.set_baseline(3);
@@ -825,6 +835,7 @@ TEST_F(Feeds, a_races_first_lap_is_compared_with_none) {
         frame.lap_number = number;
         run();
         EXPECT_EQ(feed<LiveDeltaData>("delta").has_value(), number > 1);
+        EXPECT_EQ(builder.delta_ms().has_value(), number > 1) << "for the pages";
     }
 }
 

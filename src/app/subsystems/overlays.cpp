@@ -38,6 +38,7 @@ Overlays::Overlays(AppState& state, settings::SettingsStore& settings, Coaching&
       builder(builder_parts(state, *this, coaching, game, driving, setups)) {
     state.modules.offer(windows);
     state.modules.offer(layouts);
+    state.modules.offer(builder);
     state.steps.overlays = builder.step();
 
     const auto show_live_layout = [this, &state] {

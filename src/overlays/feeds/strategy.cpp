@@ -65,11 +65,13 @@ std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
 std::optional<FuelData> fuel(const Moment& now) {
     const auto litres = displayed_fuel(now.frame);
     const auto reach = driving::shown_reach(now.fuel, litres, now.frame).value_or(driving::Reach{});
-    if (!litres && !(reach.laps > 0)) return std::nullopt;
+    const auto share = reach.laps > 0 ? std::nullopt : now.frame.share_of_tank;
+    if (!litres && !share && !(reach.laps > 0)) return std::nullopt;
     const auto known = now.fuel.best_known();
     const auto needed =
         known.source == "baseline" ? needed_on_baseline(now, known.per_lap) : now.driving.fuel_stop.needed;
     return FuelData{.litres = litres,
+                    .share = share,
                     .per_lap = known.per_lap,
                     .source = std::string(known.source),
                     .laps_left = reach.laps,

@@ -9,6 +9,7 @@ namespace overlays {
 
 struct FuelData {
     std::optional<float> litres;  // none: the game tells only a share of the tank
+    std::optional<float> share;   // that one, until it is known how many laps it lasts
     float per_lap = 0;
     std::string source;  // of per_lap
     float laps_left = 0;
@@ -18,8 +19,8 @@ struct FuelData {
 };
 constexpr auto description(Of<FuelData>) {
     using R = FuelData;
-    return record("FuelData", field<&R::litres>(), field<&R::per_lap>(), field<&R::source>(),
-                  field<&R::laps_left>(), field<&R::by_energy>(), field<&R::needed>(),
+    return record("FuelData", field<&R::litres>(), field<&R::share>(), field<&R::per_lap>(),
+                  field<&R::source>(), field<&R::laps_left>(), field<&R::by_energy>(), field<&R::needed>(),
                   field<&R::is_enough>());
 }
 

@@ -145,6 +145,11 @@ test.each([
   expect(/--(loss|warning|ink)\)/.exec(overlay.innerHTML)?.[1] ?? "").toBe(colour);
 });
 
+test("until its laps are known, a tank without litres is a share", async () => {
+  const fuel = { ...samples.fuel!, litres: null, needed: null, per_lap: 0, laps_left: 0, share: 0.934 };
+  expect((await drawn("fuel", { fuel })).textContent).toContain("93%");
+});
+
 test("who brakes at the very point is neither early nor late", async () => {
   let to!: Parameters<Source["listen"]>[0];
   const source = { listen: async (hear) => void (to = hear), texts: async (_) => texts } as Source;

@@ -55,6 +55,7 @@ test("who else receives the game's data is said in place of a hint that cannot h
 const unknown = { current_lap_time_ms: null, last_lap_time_ms: 0, fuel: null, normalized_position: null } as never;
 test.each([
   ["driving", {}, ["Spa-Francorchamps", "1:23.2", "+0.541", "2:18.443", "2:17.902", "3/ 22", "31.2L", "in the zone"], ["Paused"]],
+  ["a delta to a lap of another day", { opponents: { ...frame.opponents, player_best_lap_time_ms: null } }, ["+0.541"], []],
   ["paused", { game_session_status: "Paused" as const }, ["Paused", "1:23.2"], ["+0.541", "in the zone"]],
   ["in the menus", { game_session_status: "MenuOrInactive" as const }, ["In the menus"], []],
   ["a share of the tank", { fuel: 0.42, fuel_capacity: 1 }, ["42%"], ["0.4L"]],
