@@ -40,6 +40,12 @@ void add_setups(Commands& commands) {
                  });
     commands.add(In::order, "get_garage_setup",
                  [](const setups::GarageSetup& in_garage) { return *in_garage.name.get(); });
+    commands.add<OfSetup>(In::order, "lacks_base_setup",
+                          [](const OfSetup& asked, const setups::GarageSetup& in_garage) {
+                              const auto seat = in_garage.has_no_baseline_for.get();
+                              return *seat && names::game((*seat)->game).id == asked.game
+                                     && (*seat)->car == asked.car && (*seat)->track_key == asked.track;
+                          });
     commands.add(In::order, "get_unsaved_setup",
                  [](const setups::Exporter& exporter) { return exporter.unsaved(); });
     commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",

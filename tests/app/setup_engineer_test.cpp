@@ -213,6 +213,15 @@ TEST_F(SetupEngineer, a_game_without_a_folder_is_told_of_once) {
     EXPECT_THAT(findings.get()->value().issues, testing::Not(IsEmpty()));
 }
 
+TEST_F(SetupEngineer, a_car_without_a_base_setup_is_named_until_one_gets_its_file) {
+    frame.car = "made_up_gt3";
+    join();
+    EXPECT_EQ(in_garage.has_no_baseline_for.get()->value().car, "made_up_gt3");
+    frame.car = seat.car;
+    join();
+    EXPECT_FALSE(*in_garage.has_no_baseline_for.get());
+}
+
 TEST_F(SetupEngineer, a_file_that_was_refused_is_told_of_once_and_comes_when_the_driver_is_back_in_the_box) {
     std::filesystem::create_directories(setups_folder().parent_path());
     std::ofstream(setups_folder()) << "in the way";

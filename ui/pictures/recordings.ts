@@ -7,7 +7,7 @@ import { broadcast, broadcastPictures } from "./broadcast";
 import { graphics, graphicsPictures } from "./graphics";
 import { liveries, liveriesPictures } from "./liveries";
 import { joinedMidway, report, review } from "./review";
-import { advisory, setups } from "./setups";
+import { advisory, newCar, setups } from "./setups";
 
 type Frame = NonNullable<Answer<"get_telemetry">>;
 
@@ -160,6 +160,7 @@ export const everything: Recording = {
   is_telemetry_off: false,
   is_telemetry_port_taken: false,
   get_unsaved_setup: null,
+  lacks_base_setup: false,
   connect_to_game: null,
   show_main_window: null,
   update_config: [],
@@ -281,6 +282,7 @@ export const pictures: Record<string, Picture> = {
   "progress-refused": { path: "/review/progress", answers: { get_session_progression: damaged } },
   setup: { path: "/car/setup" },
   "setup-advisory": { path: "/car/setup", answers: { get_setup_plans: [advisory], get_applied_setup_changes: [] } },
+  "setup-new-car": { path: "/car/setup", answers: newCar },
   "setup-unsaved": {
     path: "/car/setup",
     answers: { get_unsaved_setup: { game: "acc", folder: "C:\\Users\\Jörg\\Documents\\Assetto Corsa Competizione\\Setups", reason: "Access is denied." } },

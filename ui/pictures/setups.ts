@@ -28,6 +28,27 @@ const changed = (issue_id: number, issue_title: string, applied_parameter: strin
   display_scale: 1, display_offset: 0, display_unit: "clicks", display_decimals: 0, display_part: null, taken_back: false, ...more,
 }) as Change;
 
+const evolution = {
+  available_combos: [],
+  recent_changes: [],
+  history_summary: { car: of.car_name, track: "spa", condition_key: "all", total_laps: 74, confidence_level: "confident", last_updated: 1773516900 },
+  lap_time_trend: [140.8, 139.6, 139.9, 137.902].map((best_lap, n) => ({
+    session_id: n + 1, timestamp: 1771000000 + n * 500000, best_lap, avg_lap: best_lap + 1.2, lap_count: 18, setup_hash: null, is_wet: false,
+  })),
+  improvement_stats: {
+    first_best_lap: 140.8, current_best_lap: 137.902, total_improvement: 2.898, improvement_percent: 2.06,
+    sessions_count: 4, avg_improvement_per_session: 0.966,
+  },
+};
+
+// In its first session, without a base setup
+export const newCar: Recording = {
+  lacks_base_setup: true,
+  get_setup_plans: [],
+  get_applied_setup_changes: [],
+  get_setup_evolution_data: { ...evolution, history_summary: null, lap_time_trend: evolution.lap_time_trend.slice(0, 1), improvement_stats: null },
+};
+
 export const setups: Recording = {
   get_garage_setup: "Corvex Practice Dry 22C",
   get_setup_plans: [plan],
@@ -35,16 +56,5 @@ export const setups: Recording = {
     changed(1, "Brake ducts too closed", "brake_duct_front", 3, 4),
     changed(2, "Ride height too low", "ride_height_rear", 12, 13, { display_offset: 55, display_unit: "mm", applied_clamped: true }),
   ],
-  get_setup_evolution_data: {
-    available_combos: [],
-    recent_changes: [],
-    history_summary: { car: of.car_name, track: "spa", condition_key: "all", total_laps: 74, confidence_level: "confident", last_updated: 1773516900 },
-    lap_time_trend: [140.8, 139.6, 139.9, 137.902].map((best_lap, n) => ({
-      session_id: n + 1, timestamp: 1771000000 + n * 500000, best_lap, avg_lap: best_lap + 1.2, lap_count: 18, setup_hash: null, is_wet: false,
-    })),
-    improvement_stats: {
-      first_best_lap: 140.8, current_best_lap: 137.902, total_improvement: 2.898, improvement_percent: 2.06,
-      sessions_count: 4, avg_improvement_per_session: 0.966,
-    },
-  },
+  get_setup_evolution_data: evolution,
 };

@@ -149,6 +149,7 @@ void take_failure(StepState& state, const ExportOrder& order, int code) {
             "{})",
             ++session.retries, most_retries, code == no_baseline_before_garage);
     }
+    if (code == no_baseline) state.parts.in_garage.has_no_baseline_for.set(order.seat);
     const bool is_race = order.variant.session == SessionKind::race;  // no time for what cannot be helped
     if (code != no_baseline || is_race
         || !state.told_of_no_baseline.emplace(order.seat.car, order.seat.track_key).second)
@@ -211,6 +212,7 @@ void take_answers(StepState& state) {
         state.session.awaits_answer = false;
         if (result && result->path) {
             state.parts.in_garage.name.set(result->path->stem().string());
+            state.parts.in_garage.has_no_baseline_for.set(std::nullopt);
             state.session.refused.reset();
             state.told_of_refusal = false;
         }

@@ -17,6 +17,17 @@ test("a folder that takes no setup is named in place of the promise, on its own 
   await expect.poll(() => container.textContent).toContain("within seconds");
 });
 
+test("for a car without a base setup nobody is sent to look for one", async () => {
+  play({ ...everything, lacks_base_setup: ({ car }) => car === "Ferrari" });
+  await settings.start();
+  const combo = { trackName: "spa", carName: "Ferrari", game: "acc" };
+  const { container, rerender } = render(WhereFrom, { game: "acc", combo });
+  await expect.poll(() => container.textContent).toContain("no base setup for this car");
+  expect(container.textContent).not.toContain("Corvex");
+  await rerender({ game: "acc", combo: { ...combo, carName: "BMW" } });
+  await expect.poll(() => container.textContent).toContain("Corvex");
+});
+
 test.each([
   ["practice", 0, true],
   ["the race", 10, false],
