@@ -1,4 +1,4 @@
-import { fireEvent, render, screen } from "@testing-library/svelte";
+import { cleanup, fireEvent, render, screen } from "@testing-library/svelte";
 import { expect, test } from "vitest";
 
 import { play, type Recording, refused } from "../../../bridge/recorded";
@@ -36,6 +36,10 @@ test("with the service down it is still linked, and rejected keys leave the text
   await fireEvent.submit(title.form!);
   await screen.findByText(/Enter an email for the reply, or link/);
   expect(title.value).toBe("No voice");
+
+  cleanup(); // the driver looks at another page
+  open({});
+  expect((await screen.findByLabelText<HTMLInputElement>("Title")).value).toBe("No voice");
 });
 
 test("the broadcast edition needs a reply address and lists no reports", async () => {
