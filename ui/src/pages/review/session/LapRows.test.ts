@@ -7,6 +7,13 @@ import { play } from "../../../bridge/recorded";
 import { settings } from "../../../state/settings.svelte";
 import LapRows from "./LapRows.svelte";
 
+test("a game without sectors has no columns for them", async () => {
+  play(everything);
+  const laps = report.laps.map((lap) => ({ ...lap, sector_1: 0, sector_2: 0, sector_3: 0 }));
+  const { container } = render(LapRows, { report: { ...report, laps } as never });
+  expect([...container.querySelectorAll("th")].map((head) => head.textContent)).toEqual(["Lap", "Time", ""]);
+});
+
 // The first lap was the fastest, and does not count for us.
 test.each([
   ["as the game has it", 137502, ["2:17.502", "40.080", "61.700", "35.722", "Best"]],
