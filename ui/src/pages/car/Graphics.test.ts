@@ -32,6 +32,7 @@ test("a game is asked for in capitals, and gets neither ACC's keys nor defaults 
 
 test.each([
   ["Config not found: ACC menuSettings.json not found", "Start the game once"],
+  ["Parse error: [json.exception.parse_error.101] parse error at line 1", "it could not be read"],
   ["Config not found: /menuSettings.json: Permission denied", "Permission denied"],
   ["Config not found: C:\\Users\\Jo\\menuSettings.json: Access is denied", "Access is denied"],
 ])("without settings: %s", async (refusal, words) => {
