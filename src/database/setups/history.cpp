@@ -118,6 +118,9 @@ constexpr std::string_view rows_that_serve = R"sql(
     FROM setup_telemetry_history WHERE car = ?1 AND track = ?2 AND (game IS NULL OR game = ?3)
     AND (IFNULL(?4, '') = '' OR track_layout IS NULL OR track_layout = ?4))sql";
 
+// The others know what a lap burns, and no more.
+constexpr std::string_view tell_of_the_car = "AND total_laps > 0";
+
 SetupHistoryRecord with_corner_speed_counts(SetupHistoryRecord history) {
     if (history.avg_apex_speed > 0) {
         history.corner_speed_laps = history.total_laps;
@@ -225,7 +228,7 @@ Result<std::optional<SetupHistoryRecord>> get_setup_history(Database& db, const 
 Result<std::vector<SetupHistoryRecord>> get_setup_history_ending_in(Database& db, const HistoryOf& of,
                                                                     std::string_view suffix) {
     auto rows = TRY(db.rows<SetupHistoryRecord>(
-        {"SELECT", columns, ", IFNULL(aid_rates_debounced, 0)", rows_that_serve},
+        {"SELECT", columns, ", IFNULL(aid_rates_debounced, 0)", rows_that_serve, tell_of_the_car},
         of.car.display_name_of_key(), of.track.folded(), db.last_game(), of.layout));
     std::erase_if(rows, [&](const SetupHistoryRecord& row) { return !row.condition_key.ends_with(suffix); });
     prefer_layout(rows, of);
@@ -236,21 +239,21 @@ Result<std::vector<SetupHistoryRecord>> get_setup_history_ending_in(Database& db
 Result<std::vector<SetupHistorySummary>> list_setup_history_conditions(Database& db, const CarName& car,
                                                                        const TrackName& track,
                                                                        std::optional<std::string_view> game) {
-    return db.readable_rows_logged<SetupHistorySummary>("[DATABASE] Failed to parse setup history row",
-                                                        {R"sql(
+    return db.readable_rows_logged<SetupHistorySummary>(
+        "[DATABASE] Failed to parse setup history row",
+        {R"sql(
         SELECT car, track, condition_key, total_laps,
             CASE WHEN total_laps < 3 THEN 'learning' WHEN total_laps <= 10 THEN 'preliminary' ELSE 'confident' END,
             last_updated)sql",
-                                                         rows_that_serve, "ORDER BY last_updated DESC"},
-                                                        car.display_name_of_key(), track.folded(), game,
-                                                        std::nullopt);
+         rows_that_serve, tell_of_the_car, "ORDER BY last_updated DESC"},
+        car.display_name_of_key(), track.folded(), game, std::nullopt);
 }
 
 Result<std::vector<SetupHistoryCombo>> list_setup_history_combos(Database& db) {
     return db.readable_rows_logged<SetupHistoryCombo>(
         "[DATABASE] Failed to parse setup history combination row", R"sql(
         SELECT car, track, SUM(total_laps), MAX(last_updated), game FROM setup_telemetry_history
-        GROUP BY car, track, game ORDER BY SUM(total_laps) DESC)sql");
+        WHERE total_laps > 0 GROUP BY car, track, game ORDER BY SUM(total_laps) DESC)sql");
 }
 
 Result<std::optional<HistoricalFuel>> get_historical_fuel(Database& db, const HistoryOf& of,

@@ -22,7 +22,7 @@ struct SetupHistoryRecord {
     std::optional<std::array<float, 3>> understeer_no_abs, oversteer_no_tc;     // overall, low, high speed
     float wheelspin_rate = 0;
     float avg_lateral_g = 0, avg_braking_g = 0;
-    std::uint32_t total_laps = 0, total_sessions = 0;
+    std::uint32_t total_laps = 0, total_sessions = 0;  // 0: the game tells so little that only fuel is kept
     std::int64_t last_updated = 0;
     float avg_corner_entry_speed = 0, avg_apex_speed = 0, avg_corner_exit_speed = 0, avg_min_corner_speed = 0;
     float avg_front_load_ratio = 0.5F;
@@ -80,7 +80,8 @@ struct HistoryOf {
 };
 Result<std::optional<SetupHistoryRecord>> get_setup_history(Database& db, const HistoryOf& of,
                                                             std::string_view condition_key);
-// All rows whose condition key ends so: "_dry_dry" finds those of every session type.
+// All rows whose condition key ends so: "_dry_dry" finds those of every session type. Neither this nor the
+// lists below have rows that only know the fuel.
 Result<std::vector<SetupHistoryRecord>> get_setup_history_ending_in(Database& db, const HistoryOf& of,
                                                                     std::string_view suffix);
 

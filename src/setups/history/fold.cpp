@@ -130,8 +130,10 @@ void fold_kerbs(Row& row, const KerbStrikes& kerbs) {
     row.kerb_severity_samples += kerbs.samples;
 }
 
+bool is_plausible_fuel(std::optional<float> litres) { return litres > 0.5F && litres < 26.4F; }
+
 void fold_fuel(Row& row, std::optional<float> litres) {
-    if (!(litres > 0.5F && litres < 26.4F)) return;
+    if (!is_plausible_fuel(litres)) return;
     const bool is_first = row.fuel_consumption_samples++ == 0;
     blend(row.avg_fuel_per_lap, litres, is_first);
     row.min_fuel_per_lap = is_first ? *litres : std::min(row.min_fuel_per_lap, *litres);
@@ -162,8 +164,6 @@ std::optional<std::string> why_it_says_nothing(const telemetry::TelemetryData& f
             "Not aggregating {} - slick tyres with track grip {} (damp is {}), these laps measure the damp "
             "line rather than the tyre",
             key, grip, telemetry::damp_track_grip);
-    if (!frame.tyre_pressure.is_told())
-        return "Skipping laps: no pressure data available (game may not expose tire pressures)";
     return std::nullopt;
 }
 
@@ -202,6 +202,12 @@ void HistoryKeeper::add_lap(database::Database& db, const Seat& seat, std::int64
         if (told_.insert(*why).second) history_log.info("[HISTORY] {}", *why);
         return;
     }
+    const bool has_pressures = frame.tyre_pressure.is_told();
+    if (!has_pressures && told_.insert("fuel alone").second)
+        history_log.info(
+            "[HISTORY] Skipping all but the fuel: no pressure data available (game may not expose tire "
+            "pressures)");
+    if (!has_pressures && !is_plausible_fuel(lap.fuel_used)) return;
     const auto stored =
         database::get_setup_history(db, {seat.stored_car(), seat.stored_track(), seat.layout}, key);
     if (!stored)
@@ -221,12 +227,16 @@ void HistoryKeeper::add_lap(database::Database& db, const Seat& seat, std::int64
     row.track_layout = seat.layout;
     row.condition_key = key;
     row.last_updated = db.now();
-    if (std::exchange(row.last_session_id, std::to_string(session)) != std::to_string(session))
-        ++row.total_sessions;
-    fold_lap_into_history(row, lap);
-    history_log.info("[HISTORY] Processed lap {} for {}/{}/{}", row.total_laps, seat.car, seat.track_key,
-                     key);
-    log_transients(lap);
+    if (has_pressures) {
+        if (std::exchange(row.last_session_id, std::to_string(session)) != std::to_string(session))
+            ++row.total_sessions;
+        fold_lap_into_history(row, lap);
+        history_log.info("[HISTORY] Processed lap {} for {}/{}/{}", row.total_laps, seat.car, seat.track_key,
+                         key);
+        log_transients(lap);
+    } else {
+        fold_fuel(row, lap.fuel_used);
+    }
     if (const auto saved = database::save_setup_history(db, row); !saved)
         setup_log.warning("[SETUP] Failed to save historical data: {}", saved.error().text);
     else

@@ -83,6 +83,29 @@ TEST_F(History, laps_on_the_wrong_tyre_are_left_out) {
     EXPECT_TRUE(stored("practice_wet_wet"));
 }
 
+TEST_F(History, a_game_without_pressures_still_teaches_what_a_lap_burns) {
+    const auto fuel = [&] {
+        const auto known = get_historical_fuel(db, {seat.stored_car(), seat.stored_track()}, "dry").value();
+        return known ? known->litres_per_lap : 0;
+    };
+    frame.tyre_pressure = {};
+    lap.fuel_used.reset();
+    add();
+    EXPECT_EQ(fuel(), 0);
+    lap.fuel_used = 3;
+    add();
+    EXPECT_EQ(fuel(), 3);
+    EXPECT_FALSE(stored()) << "nothing is known of the car's balance";
+    EXPECT_TRUE(list_setup_history_combos(db).value().empty());
+
+    frame.tyre_pressure = simulator::all_wheels(27);
+    lap.evidence.events[Event::front_lockup] = 4;
+    add();
+    const SetupHistoryRecord row = stored().value();
+    EXPECT_EQ(std::tuple(row.total_laps, row.lockup_rate_front, row.fuel_consumption_samples),
+              std::tuple(1U, 4.0F, 2U));
+}
+
 TEST_F(History, nothing_is_saved_over_what_cannot_be_read) {
     add();
     ASSERT_TRUE(db.run("UPDATE setup_telemetry_history SET avg_lateral_g = 'much'"));
