@@ -36,6 +36,7 @@ struct DrivingSnapshot {
     std::optional<float> pace;          // s, of a normal lap now
     std::optional<float> fuel_per_lap;  // l
     std::optional<float> laps_to_go;    // from here to the end of the race
+    float laps_to_green = 0;            // before the race begins, on the same fuel
     bool end_is_guessed = false;        // good enough to plan with, and nothing to tell as a fact
 
     float green_at_ms = 0;     // when the race began, on the game's clock of the session

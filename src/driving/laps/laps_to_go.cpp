@@ -38,6 +38,19 @@ float laps_done(const PlaceInRace& car) { return static_cast<float>(car.lap_numb
 
 }
 
+float FormationLap::laps_to_green(const telemetry::TelemetryData& frame) {
+    constexpr float grid = 0.1F;        // of the lap, before and behind the line
+    if (frame.share_of_tank) return 0;  // such a game reckons to the flag itself
+    const telemetry::SessionContext& session = frame.session;
+    const bool is_rolling =
+        frame.before_race_start() && session.session_phase == telemetry::session_phase::formation_lap;
+    const float driven = frame.normalized_position.value_or(0);
+    has_left_grid_ = is_rolling && (has_left_grid_ || (driven > grid && driven < 1 - grid));
+    if (is_rolling) return has_left_grid_ ? std::clamp(1 - driven, 0.0F, 1.0F) : 1;
+    // Before a standing start there may be one, or none.
+    return frame.before_race_start() && session.race_start && session.race_start->is_rolling ? 1 : 0;
+}
+
 std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, std::optional<float> pace,
                                          const std::optional<PlaceInRace>& leader) {
     constexpr float another_class = 0.96F;

@@ -8,6 +8,15 @@ namespace driving {
 // How much of the lap is driven, 0 to 1. `pace`: s, of a normal lap.
 [[nodiscard]] float lap_fraction(const telemetry::TelemetryData& frame, std::optional<float> pace);
 
+// How much of the formation lap the car still has to drive. It burns fuel, and is none of the race's laps.
+class FormationLap {
+public:
+    [[nodiscard]] float laps_to_green(const telemetry::TelemetryData& frame);
+
+private:
+    bool has_left_grid_ = false;
+};
+
 struct PlaceInRace {
     std::int32_t lap_number = 0;  // of the lap that the car is on
     float driven = 0;             // of that lap

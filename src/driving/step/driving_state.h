@@ -66,6 +66,7 @@ struct PerSession {
     double position_since = 0;
     LeaderOnRoad leader;
     RaceEnd race_end;
+    FormationLap formation_lap;
     SteadyLaps laps_to_go, laps_driven;
     bool end_is_guessed = false;
     std::optional<double> saves_fuel_since;

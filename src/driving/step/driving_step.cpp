@@ -343,6 +343,7 @@ void publish(DrivingState& state, Tick tick) {
                              .pace = state.track.pace.driven(),
                              .fuel_per_lap = tick.fuel_per_lap,
                              .laps_to_go = tick.laps_to_go,
+                             .laps_to_green = tick.laps_to_green,
                              .end_is_guessed = tick.end_is_guessed,
                              .green_at_ms = tick.green_at_ms,
                              .track_length_m = tick.track.length_m,

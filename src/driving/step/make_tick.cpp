@@ -171,6 +171,7 @@ RaceOutlook follow_race(PerSession& session, const PerTrack& track, const TickFa
             .pace = pace,
             .fuel_per_lap = track.fuel.shown_per_lap(),
             .laps_to_go = laps_to_go,
+            .laps_to_green = session.formation_lap.laps_to_green(frame),
             .end_is_guessed = session.end_is_guessed,
             .is_time_up = session.race_end.is_time_up(),
             .may_last_longer = session.race_end.may_last_longer(),

@@ -93,6 +93,7 @@ struct RaceOutlook {
     std::optional<float> pace;          // s, of a normal lap now
     std::optional<float> fuel_per_lap;  // l
     std::optional<float> laps_to_go;    // from here to the end of the race
+    float laps_to_green = 0;            // before the race begins, on the same fuel
     bool end_is_guessed = false;        // by time, and no lap has shown yet how long one takes
     bool is_time_up = false;            // of a race by time: at the latest when the leader ends this lap
     bool may_last_longer = false;       // ... by a lap: nobody knows where he is

@@ -42,7 +42,7 @@ std::optional<Window> pit_window(const Moment& now) {
 // Before the car has shown what it burns. Who has to stop anyway gets the reserve that so rough a figure
 // needs.
 std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
-    const auto laps = now.driving.laps_to_go;
+    const auto laps = driving::laps_to_drive(now.driving);
     const float* fuel = now.frame.fuel.if_told();
     if (!laps || !fuel) return std::nullopt;
     const float to_the_end = driving::fuel_to_the_end(*laps, per_lap);
@@ -77,7 +77,7 @@ std::optional<FuelData> fuel(const Moment& now) {
                     .laps_left = reach.laps,
                     .by_energy = reach.by_energy,
                     .needed = needed,
-                    .is_enough = reach.is_enough(now.driving.laps_to_go) && !(needed > litres)};
+                    .is_enough = reach.is_enough(driving::laps_to_drive(now.driving)) && !(needed > litres)};
 }
 
 std::optional<PitStrategyData> pit_strategy(const Moment& now) {

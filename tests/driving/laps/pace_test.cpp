@@ -156,6 +156,28 @@ TEST(LapsToGo, are_all_of_them_on_the_grid) {
     }
 }
 
+TEST(FormationLap, is_driven_on_the_fuel_of_the_race) {
+    using namespace telemetry::session_phase;
+    FormationLap lap;
+    telemetry::TelemetryData frame{.lap_number = 1};
+    frame.session.session_type = telemetry::session_type::race;
+    const auto to_green = [&](std::uint8_t phase, float place) {
+        frame.session.session_phase = phase;
+        frame.normalized_position = place;
+        return lap.laps_to_green(frame);
+    };
+    EXPECT_EQ(to_green(pre_formation, 0.98F), 0) << "there may be none";
+    frame.session.race_start = telemetry::RaceStart{.is_rolling = true};
+    EXPECT_EQ(to_green(pre_formation, 0.98F), 1);
+    EXPECT_EQ(to_green(formation_lap, 0.99F), 1) << "the line is just ahead";
+    EXPECT_EQ(to_green(formation_lap, 0.01F), 1);
+    EXPECT_EQ(to_green(formation_lap, 0.25F), 0.75F);
+    EXPECT_NEAR(to_green(formation_lap, 0.95F), 0.05F, 1e-5F);
+    EXPECT_EQ(to_green(running, 0.96F), 0);
+    frame.session.race_start = telemetry::RaceStart{.is_rolling = false};
+    EXPECT_EQ(to_green(pre_formation, 0.98F), 0) << "from the grid";
+}
+
 TEST(LapsToGo, go_on_to_the_lap_that_the_clock_had_shown) {
     RaceEnd end;
     telemetry::TelemetryData frame{.lap_number = 11};

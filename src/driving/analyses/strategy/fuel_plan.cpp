@@ -34,7 +34,7 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     if (!reach) return {};
     // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
     const bool stops =
-        (*needed > *fuel || reach->ends_by_energy(tick.laps_to_go)) && !gets_home_by_saving(tick);
+        (*needed > *fuel || reach->ends_by_energy(laps_to_drive(tick))) && !gets_home_by_saving(tick);
     const float to_the_end = *needed;
     if (!(frame.session.total_race_laps > 0))
         needed =

@@ -36,8 +36,8 @@ std::optional<RaceFuel> race_fuel(const Tick& tick) {
     const float *fuel = tick.frame.fuel.if_told(), *tank = tick.frame.fuel_capacity.if_told();
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;
-    const float by_game = tick.frame.fuel_estimated_laps, laps = *tick.laps_to_go;
-    return RaceFuel{.laps = laps,
+    const float by_game = tick.frame.fuel_estimated_laps, laps = *laps_to_drive(tick);
+    return RaceFuel{.laps = *tick.laps_to_go,
                     .missing = *needed - *fuel,
                     .burn = *tick.fuel_per_lap,
                     .is_enough = (by_game > 0 ? by_game : *reach) >= laps + 0.5F,

@@ -14,12 +14,13 @@ std::optional<float> fuel_laps(const Tick& tick) {
 }
 
 std::optional<float> fuel_to_the_end(const Tick& tick) {
-    if (!tick.laps_to_go || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
-    return fuel_to_the_end(*tick.laps_to_go, *tick.fuel_per_lap);
+    const auto laps = laps_to_drive(tick);
+    if (!laps || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
+    return fuel_to_the_end(*laps, *tick.fuel_per_lap);
 }
 
 std::int32_t last_lap_with(const Tick& tick, float laps) {
-    const float whole = std::floor(tick.laps_driven + std::min(laps, 1000.0F));
+    const float whole = std::floor(tick.laps_driven + std::min(laps, 1000.0F) - tick.laps_to_green);
     return std::max(static_cast<std::int32_t>(whole), static_cast<std::int32_t>(tick.laps_driven) + 1);
 }
 

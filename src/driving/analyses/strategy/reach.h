@@ -27,6 +27,12 @@ struct Reach {
 [[nodiscard]] std::optional<Reach> shown_reach(const FuelTracker& fuel, std::optional<float> litres,
                                                const telemetry::TelemetryData& frame);
 
+// From here to the flag, the formation lap included. `Race`: a Tick or a DrivingSnapshot.
+template <class Race>
+[[nodiscard]] std::optional<float> laps_to_drive(const Race& race) {
+    return race.laps_to_go ? std::optional(*race.laps_to_go + race.laps_to_green) : std::nullopt;
+}
+
 // What it takes to the end of the race, in litres, with a reserve
 [[nodiscard]] std::optional<float> fuel_to_the_end(const Tick& tick);
 [[nodiscard]] constexpr float fuel_to_the_end(float laps_to_go, float litres_per_lap) {

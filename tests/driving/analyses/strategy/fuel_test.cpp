@@ -261,6 +261,19 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     EXPECT_EQ(text(), "You can't make it on fuel. Stop on lap 12.") << "nor does the energy";
 }
 
+// 63 l bring the car over 20 laps.
+TEST_F(FuelPlan, counts_the_formation_lap) {
+    at_lap(1, 63.5F);
+    const auto shown = [&] {
+        DrivingSnapshot snapshot;
+        analysis.publish(tick, snapshot);
+        return std::tuple(snapshot.fuel.litres_short > 0, fuel_stop_plan(tick).stop_lap);
+    };
+    EXPECT_EQ(shown(), std::tuple(false, 21));
+    tick.laps_to_green = 1;
+    EXPECT_EQ(shown(), std::tuple(true, 20));
+}
+
 TEST_F(FuelPlan, names_the_stop_once_for_each) {
     at_lap(3, 41);
     EXPECT_EQ(settle(), Keys{"fuel.impossible_splash"});
