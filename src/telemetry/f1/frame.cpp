@@ -118,8 +118,10 @@ void fill_damage(TelemetryData& frame, const Entry& car) {
     frame.car_damage_right = fraction(right_wing);
 }
 
-// The game's "fuel laps" are its display's figure: in a race what is left at its end.
+// The game's "fuel laps" are its display's figure: in a race what is left at its end. Until it has told what
+// kind of session it is, they mean nothing.
 float fuel_range(const Packets& packets, const TelemetryData& frame) {
+    if (!packets.has(PacketId::session)) return 0;
     const float laps = packets.car(PacketId::car_status, packets.player())[car_status::fuel_laps];
     const auto of_race = frame.session.total_race_laps;
     if (!of_race) return std::max(laps, 0.0F);

@@ -109,6 +109,15 @@ TEST_F(F1Frame, knows_the_sessions_tracks_and_teams) {
     }
 }
 
+// The program may be started in the middle of a race.
+TEST_F(F1Frame, has_no_laps_of_fuel_before_it_knows_the_session) {
+    status.fields.set(Number{29 + 13}, 0.5F);
+    for (const Packet* packet : {&laps, &telemetry, &status, &damage})
+        ASSERT_TRUE(packets.take(packet->bytes));
+    EXPECT_EQ(car_frame(packets).fuel_estimated_laps, 0);
+    EXPECT_EQ(frame().fuel_estimated_laps, 0.5F);
+}
+
 TEST_F(F1Frame, tells_no_more_than_the_game) {
     session.fields.set(f1::session::laps, 20);
     session.fields.set(f1::session::time_left, 7'000);
