@@ -71,6 +71,28 @@ std::int32_t SectorSplits::step(const Fields& standing, std::int32_t lap, std::i
     return sector_between(last_both, standing[scoring::last_lap]);  // the third is what is left of the lap
 }
 
+bool SectorYellow::is_for_driver(const Scene& scene) {
+    constexpr float crawls = 40;  // km/h
+    const auto sector_of = [](const Fields& car) {
+        return static_cast<std::size_t>(sector_index(car[scoring::sector]));
+    };
+    const auto yellows = std::ranges::count(scene.session[scoring::sector_flags], 1);
+    if (yellows == 0) {
+        has_slow_car_ = {};
+        return false;
+    }
+    for (std::size_t car = 0; car < scene.cars(); ++car) {
+        const Fields standing = scene.standing_of(car);
+        const bool races = standing[scoring::finish] == still_racing && standing[scoring::in_pits] == 0
+                           && standing[scoring::in_garage] == 0;
+        if (car != scene.car && races && kmh(standing[scoring::velocity]) < crawls)
+            has_slow_car_[sector_of(standing)] = true;
+    }
+    const std::size_t own = sector_of(scene.standing);
+    return has_slow_car_[own] || has_slow_car_[(own + 1) % has_slow_car_.size()]
+           || yellows > std::ranges::count(has_slow_car_, true);
+}
+
 Wheels BrakeThermometer::celsius_of(const Fields& motion) {
     constexpr double coldest_kelvin = 200;
     Wheels temps{};

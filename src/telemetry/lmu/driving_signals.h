@@ -3,6 +3,7 @@
 #include "telemetry/frame/session.h"
 #include "telemetry/lmu/scene.h"
 
+#include <array>
 #include <optional>
 
 // What the game does not publish, but what successive frames show.
@@ -29,6 +30,17 @@ private:
     std::int32_t lap_ = -1;
     std::optional<int> sector_;
     std::int32_t first_ = 0, second_ = 0;  // 0: not driven yet
+};
+
+// Whether a yellow flag is out for the driver: in the sector that he is in, or in the next one. Which of the
+// game's flags is which sector is not known, so whoever stands or crawls shows where it is. A flag that
+// nobody explains may be his.
+class SectorYellow {
+public:
+    bool is_for_driver(const Scene& scene);
+
+private:
+    std::array<bool, 3> has_slow_car_{};  // or had one, since the flag came out
 };
 
 // What the brakes' temperatures mean. Some versions of the plug-in publish kelvin: hot brakes look alike in

@@ -1,5 +1,6 @@
 #include "telemetry/lmu/reader.h"
 
+#include "telemetry/frame/session_codes.h"
 #include "telemetry/lmu/conversions.h"
 #include "telemetry/lmu/frame.h"
 #include "telemetry/lmu/log_target.h"
@@ -140,6 +141,8 @@ void Reader::fill_session(TelemetryData& frame, const Scene& scene, const LiveVa
         target.info("[LMU] Raw session value: {}, game_phase: {}", scene.session[scoring::session],
                     scene.phase);
     frame.session = session_context(scene, live);
+    if (memory_.yellow.is_for_driver(scene) && frame.session.flag_status != flag_status::blue)
+        frame.session.flag_status = flag_status::yellow;
     Standings cars = standings(scene, memory_.road, *live.standings);
     if (cars.unmatched > 0 && memory_.misses_cars.is_due(now))
         target.info("[LMU_API] standings join: {} of {} cars unmatched ({} rows)", cars.unmatched,

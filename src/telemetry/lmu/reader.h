@@ -51,6 +51,7 @@ private:
         ThrottleCut throttle_cut;
         AbsDetection abs;
         SectorSplits sectors;
+        SectorYellow yellow;
         BrakeThermometer brakes;
         RaceEvents events;
         NowAndThen says_whom_it_watches{std::chrono::seconds(5)}, misses_camera{std::chrono::seconds(5)},

@@ -49,13 +49,10 @@ std::optional<std::int32_t> rain_in(double seconds, const Fields& session, const
     return std::max(after->rain_chance > before->rain_chance ? after->sky : before->sky, 1);
 }
 
-// Which byte is which sector is not known: a yellow flag in any of them is one ahead somewhere.
 std::uint8_t flag_of(const Scene& scene) {
     constexpr std::uint8_t green = 0, blue = 6;
     const std::uint8_t flag = scene.standing[scoring::flag];
     if (flag == blue) return flag_status::blue;
-    const auto sectors = scene.session[scoring::sector_flags];
-    if (std::ranges::find(sectors, 1) != sectors.end()) return flag_status::yellow;
     return flag == green ? flag_status::green : flag_status::none;
 }
 

@@ -324,12 +324,33 @@ TEST_F(LmuSession, leaves_out_who_has_retired_but_not_who_is_done_with_qualifyin
     }
 }
 
-TEST_F(LmuSession, tells_a_yellow_flag_in_one_sector_from_one_for_all) {
-    const SessionContext session = context([&] {
-        game.blocks.scoring.set(scoring::sector_flags, {0, 0, 1});
-    });
-    EXPECT_EQ(session.flag_status, flag_status::yellow);
-    EXPECT_EQ(session.safety_car_status, safety_car::none);
+// The player drives in the first sector.
+TEST(LmuYellowFlag, is_for_who_drives_there_or_comes_there_next) {
+    constexpr std::int8_t first = 1, second = 2, third = 0;
+    struct Case {
+        std::array<std::int8_t, 3> flags;
+        std::optional<std::int8_t> standing_car;
+        std::uint8_t shown;
+    };
+    for (const auto& [flags, standing_car, shown] : {Case{{0, 0, 0}, third, flag_status::green},
+                                                     {{0, 0, 1}, first, flag_status::yellow},
+                                                     {{0, 0, 1}, second, flag_status::yellow},
+                                                     {{0, 0, 1}, third, flag_status::green},
+                                                     {{0, 1, 1}, third, flag_status::yellow},
+                                                     {{0, 0, 1}, {}, flag_status::yellow}}) {
+        LmuGame game({.kind = simulator::Kind::race, .cars = 3, .laps = 3});
+        ASSERT_TRUE(game.connect());
+        game.after(30);
+        game.blocks.retouch = [&] {
+            game.blocks.scoring.set(scoring::sector_flags, flags);
+            auto car = game.blocks.scoring.row(scoring::cars, game.drive.at(game.time).player == 0 ? 1 : 0);
+            if (standing_car) car.set(scoring::sector, *standing_car);
+            if (standing_car) car.set(scoring::velocity, {0, 0, 0});
+        };
+        const SessionContext session = game.step()->session;
+        EXPECT_EQ(session.flag_status, shown) << int{standing_car.value_or(-1)};
+        EXPECT_EQ(session.safety_car_status, safety_car::none);
+    }
 }
 
 // Frames of a race in which the phases change
