@@ -11,6 +11,11 @@ struct StoreFolder {
     database::Program program{.clock = &clock, .version = "1.7.0", .polling_rate_hz = 30.30303F};
 
     StoreFolder() = default;
+    // As an earlier run of the program has left it; an empty path: there was none.
+    explicit StoreFolder(const std::filesystem::path& left_behind) {
+        if (!left_behind.empty() && exists(left_behind))
+            copy(left_behind, path, std::filesystem::copy_options::recursive);
+    }
     StoreFolder(const StoreFolder&) = delete;
     StoreFolder& operator=(const StoreFolder&) = delete;
     ~StoreFolder() { std::filesystem::remove_all(path); }

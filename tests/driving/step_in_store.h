@@ -69,8 +69,9 @@ struct StepInStore {
     bool waits_for_samples = true;
 
     explicit StepInStore(tracks::SectionData known_sections = {},
-                         std::span<const driving::Analysis> table = driving::analysis_table())
-        : sections(std::move(known_sections)), table(table) {
+                         std::span<const driving::Analysis> table = driving::analysis_table(),
+                         const std::filesystem::path& left_behind = {})
+        : folder(left_behind), sections(std::move(known_sections)), table(table) {
         if (!store.lock()->attach_samples() || !reader.lock()->attach_samples()) std::abort();
         config->telemetry.selected_game.clear();
     }

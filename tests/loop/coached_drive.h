@@ -36,8 +36,10 @@ struct CoachedDrive : StepInStore {
     std::function<void(loop::TelemetryLoop&)> run_loop = &loop::TelemetryLoop::tick;
 
     using MoreSteps = std::function<loop::Steps(CoachedDrive&)>;
-    explicit CoachedDrive(tracks::SectionData sections = {}, MoreSteps more = {})
-        : StepInStore(std::move(sections)), more_steps_(std::move(more)) {
+    explicit CoachedDrive(tracks::SectionData sections = {}, MoreSteps more = {},
+                          const std::filesystem::path& left_behind = {})
+        : StepInStore(std::move(sections), driving::analysis_table(), left_behind),
+          more_steps_(std::move(more)) {
         config->audio.voice_pack = "F2";
     }
 

@@ -14,12 +14,13 @@ struct Cockpit : CoachedDrive {
         std::optional<std::size_t> about;  // of its braking corners
     };
 
+    double closes_at = HUGE_VAL;  // s on the game's clock: the program, in the middle of the drive
     std::function<void(LockStep&)> before_tick = [](LockStep&) {};
     std::function<void(const Line&)> on_line = [](const Line&) {};
 
     // A new user has the first level on, which speaks only of the brakes.
-    explicit Cockpit(int levels, MoreSteps more = {})
-        : CoachedDrive(tracks::built_in_section_data(), std::move(more)) {
+    explicit Cockpit(int levels, MoreSteps more = {}, const std::filesystem::path& left_behind = {})
+        : CoachedDrive(tracks::built_in_section_data(), std::move(more), left_behind) {
         for (int level = 1; level <= levels; ++level)
             config->coaching.levels[std::to_string(level)].enabled = true;
     }
@@ -44,7 +45,7 @@ struct Cockpit : CoachedDrive {
         heard.clear();
         connect(std::move(*game.active));
         std::vector<Line> lines;
-        while (game.time < game.drive.end()) {
+        while (game.time < std::min(game.drive.end(), closes_at)) {
             before_tick(game);
             game.go_on(tick_s);
             // What is sent as packets has to arrive.

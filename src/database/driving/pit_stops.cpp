@@ -88,6 +88,39 @@ Result<std::optional<float>> estimate_pit_lane_loss(Database& db, const TrackNam
     return static_cast<float>(middle(losses));
 }
 
+Result<std::optional<StopsSoFar>> get_stops_before_restart(Database& db, std::int64_t session,
+                                                           std::int32_t lap) {
+    const auto earlier = TRY(db.first_row<std::int64_t, std::int64_t>(R"sql(
+        SELECT before.session_id, now.started_at
+        FROM sessions now JOIN sessions before USING (track_name, car_name, game, session_type)
+        WHERE now.session_id = ?1 AND before.session_id < ?1 AND session_type >= 10
+        ORDER BY before.session_id DESC LIMIT 1)sql",
+                                                                      session));
+    if (!earlier) return std::nullopt;
+    const auto& [id, resumed_at] = *earlier;
+    const auto last = TRY(db.first_row<std::int32_t, std::int64_t, double>(
+        "SELECT lap_number, completed_at, lap_time FROM laps WHERE session_id = ?1 AND completed_at IS NOT "
+        "NULL AND lap_time > 0 ORDER BY lap_id DESC LIMIT 1",
+        id));
+    if (!last) return std::nullopt;
+    // As many laps were driven since as there was time for: it is the same race.
+    constexpr double quickest = 0.8, slowest = 3, stop_s = 120;
+    const auto& [number, completed_at, lap_time] = *last;
+    const double laps_since = lap - number - 1, away_s = static_cast<double>(resumed_at - completed_at);
+    if (laps_since < 0 || away_s < quickest * laps_since * lap_time
+        || away_s > slowest * (laps_since + 1) * lap_time + stop_s)
+        return std::nullopt;
+
+    const auto laps = TRY(get_session_laps(db, id));
+    const std::int32_t first_lap = laps.front().lap_number;
+    StopsSoFar so_far = TRY(get_stops_before_restart(db, id, first_lap)).value_or(StopsSoFar{0, first_lap});
+    for (const std::size_t i : stops_in(laps, [](const LapData& each) { return each.visited_pit_lane; })) {
+        ++so_far.stops;
+        so_far.stint_began_on = laps[i + 1].lap_number;
+    }
+    return so_far;
+}
+
 Result<std::optional<FreshTyreGain>> estimate_fresh_tyre_gain(Database& db, const TrackName& track,
                                                               const CarName& car) {
     constexpr std::size_t least_stops = 3;

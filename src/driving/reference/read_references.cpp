@@ -41,6 +41,8 @@ void read_stops(References& references, const ReferencesFor& driven, Database& d
     const database::CarName car{database::CarName{driven.car}.display_name()};
     references.pit_loss = estimate_pit_lane_loss(db, track, car, db.last_game()).value_or(std::nullopt);
     references.fresh_tyres = estimate_fresh_tyre_gain(db, track, car).value_or(std::nullopt);
+    references.stops_before_restart =
+        get_stops_before_restart(db, driven.session, driven.lap).value_or(std::nullopt);
 }
 
 void read_consumption(References& references, const ReferencesFor& driven, Database& db) {

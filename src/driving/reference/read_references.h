@@ -6,6 +6,7 @@ namespace driving {
 // What is being driven
 struct ReferencesFor {
     std::int64_t session = 0;
+    std::int32_t lap = 0;
     std::string track;  // key
     std::optional<std::string> layout;
     std::string car;

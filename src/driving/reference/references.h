@@ -42,6 +42,7 @@ struct References {
     bool stops_are_read = false;
     std::optional<float> pit_loss;  // s
     std::optional<database::FreshTyreGain> fresh_tyres;
+    std::optional<database::StopsSoFar> stops_before_restart;  // until they are taken over
 
     std::optional<StoredConsumption> consumption;
 };

@@ -64,6 +64,8 @@ void load_references(DrivingState& state, const Tick& tick) {
     read_baseline_fuel(state.parts.baseline_fuel, track.fuel, tick);
     if (auto answer = track.references_read.take(); answer && *answer && track.references_are_wet) {
         track.live.references = std::move(**answer);
+        if (const auto before = std::exchange(track.live.references.stops_before_restart, std::nullopt))
+            track.own_pits.resume(*before);
         tick.coaching_state.live_track.set(track.live);
         if (const auto stored = track.live.references.consumption) {
             using enum FuelTracker::History;
@@ -78,6 +80,7 @@ void load_references(DrivingState& state, const Tick& tick) {
         return;
     track.references_are_wet = tick.wet;
     const ReferencesFor driven{.session = *session,
+                               .lap = tick.frame.lap_number,
                                .track = tick.track.key,
                                .layout = tick.frame.track_layout,
                                .car = tick.frame.car,

@@ -35,6 +35,26 @@ TEST_F(PitStops, cost_what_their_two_laps_take_longer) {
     EXPECT_EQ(loss(), 199);
 }
 
+TEST_F(PitStops, of_a_race_are_known_when_the_program_is_started_again_in_the_middle_of_it) {
+    const auto before = [&](std::int32_t lap, std::chrono::seconds away) {
+        clock.advance(away);
+        const auto now = create_session(db, {{"spa"}, {"Porsche 911 GT3 R"}, 10, "acc"}).value();
+        const auto found = get_stops_before_restart(db, now, lap).value();
+        return found ? std::pair(found->stops, found->stint_began_on) : std::pair(-1, -1);
+    };
+    using std::chrono::seconds;
+    race({130, 100, -130, -120, 100});
+    EXPECT_EQ(before(1, seconds(60)), std::pair(-1, -1)) << "another race";
+    race({130, 100, -130, -120, 100});
+    EXPECT_EQ(before(7, seconds(30)), std::pair(-1, -1)) << "nobody drives a lap in that time";
+    race({130, 100, -130, -120, 100});
+    EXPECT_EQ(before(7, seconds(150)), std::pair(1, 4));
+    race({130, 100, 100});
+    EXPECT_EQ(before(4, seconds(40)), std::pair(0, 1));
+    race({130, 100, 100});
+    EXPECT_EQ(before(4, seconds(86'400)), std::pair(-1, -1)) << "the next day";
+}
+
 TEST_F(PitStops, bring_fresh_tyres_whose_worth_shows_after_three) {
     const auto gain = [&] { return estimate_fresh_tyre_gain(db, {"spa"}, {"Porsche 911 GT3 R"}).value(); };
     race({130, 90, 100, 102, 104, -130, -120, 99, 100, 101, 101.5, 103, 100});

@@ -100,7 +100,8 @@ bool has_wrong_tyres(const TelemetryData& frame) {
                   : road == telemetry::Road::dry && frame.on_wet_compound();
 }
 
-void TyreCompound::follow_stint(const TelemetryData& frame) {
+void TyreCompound::follow_stint(const Tick& tick) {
+    const TelemetryData& frame = tick.frame;
     const Compound fitted = compound_of(frame);
     const bool is_other_set = last_set_ > 0 && frame.tyre_set > 0 && frame.tyre_set != last_set_;
     const bool is_other_compound = fitted != Compound::unknown && fitted != compound_;
@@ -115,6 +116,11 @@ void TyreCompound::follow_stint(const TelemetryData& frame) {
     last_age_ = frame.tyre_age_laps;
     last_set_ = frame.tyre_set;
     if (wear) last_wear_ = wear;
+    if (const auto began = tick.own_pits.resumed_stint; began && *began < start_lap_) {
+        start_lap_ = *began;
+        laps_ = last_lap_ - start_lap_;
+        if (wear) wear_at_start_ = 0;
+    }
 
     if (frame.lap_number <= last_lap_) return;
     last_lap_ = frame.lap_number;
@@ -130,6 +136,7 @@ void TyreCompound::begin_stint(const TelemetryData& frame, Compound compound) {
     wear_at_start_ = mean_wear(frame);
     wear_per_lap_ = 0;
     told_wear_ = told_stop_ = told_drying_ = false;
+    mismatch_ = {};
 }
 
 std::optional<int> TyreCompound::laps_left(const TelemetryData& frame) const {
@@ -141,8 +148,7 @@ std::optional<int> TyreCompound::laps_left(const TelemetryData& frame) const {
 }
 
 void TyreCompound::judge(const Tick& tick, Lines& lines) {
-    const TelemetryData& frame = tick.frame;
-    follow_stint(frame);
+    follow_stint(tick);
     follow_rain(tick);
     if (is_last_lap(tick) || !line_.is_due(tick.now)) return;
     Line line;
@@ -200,10 +206,11 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         && !told_drying_ && tick.frame.on_wet_compound() && session.rain_in_10min.value_or(0) <= 1)
         return line("compound.inter_to_dry", Priority::medium, {},
                     [](TyreCompound& self) { self.told_drying_ = true; });
-    if (told_weather_ || road == telemetry::Road::unknown) return std::nullopt;
+    if (!mismatch_.is_due(tick) || road == telemetry::Road::unknown) return std::nullopt;
     const float wetness = session.wetness.value_or(0);
     const auto mismatch = [](const char* key, Priority priority) {
-        return line(key, priority, {}, [](TyreCompound& self) { self.told_weather_ = true; });
+        return line(key, priority, {},
+                    [](TyreCompound& self, const Heard& heard) { self.mismatch_.has_heard(heard.at); });
     };
     if (road == telemetry::Road::wet) {
         if (is_on_slicks(tick.frame, compound_)) return mismatch("compound.mismatch_wet", Priority::high);

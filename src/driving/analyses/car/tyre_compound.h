@@ -1,6 +1,7 @@
 #pragma once
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
+#include "driving/tick/reminders.h"
 #include "driving/tick/tick.h"
 
 #include <cstdint>
@@ -22,7 +23,7 @@ struct TyreCompound {
 
 private:
     using Line = std::optional<Remark>;
-    void follow_stint(const telemetry::TelemetryData& frame);
+    void follow_stint(const Tick& tick);
     void begin_stint(const telemetry::TelemetryData& frame, Compound compound);
     [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;
     [[nodiscard]] Line about_wear(const Tick& tick) const;
@@ -37,7 +38,8 @@ private:
     std::optional<float> wear_at_start_, last_wear_;  // per cent, on average; none: not told
     float wear_per_lap_ = 0;
     bool told_wear_ = false, told_stop_ = false;  // in this stint
-    bool told_weather_ = false, told_light_rain_ = false;
+    Reminders mismatch_;                          // of these tyres and the weather
+    bool told_light_rain_ = false;
     std::optional<double> rain_since_, heavy_rain_since_;  // s
     std::optional<double> rain_over_since_;                // s; none before it has rained
     bool told_drying_ = false;                             // in this stint

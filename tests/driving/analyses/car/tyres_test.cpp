@@ -49,6 +49,14 @@ TEST_F(Stint, on_soft_tyres) {
     EXPECT_EQ(at_lap(19, 81), Keys{"compound.wear_critical"}) << "a new stint";
 }
 
+TEST_F(Stint, that_began_before_the_program_was_started_again) {
+    analysis = {};
+    at_lap(8, 35);
+    tick.own_pits.resume({.stops = 1, .stint_began_on = 1});
+    EXPECT_EQ(at_lap(11, 50), Keys{"compound.stint_update"});
+    EXPECT_EQ(text(), "10 laps on the soft tires. 5.0 percent wear a lap, and about 7 left in them.");
+}
+
 TEST_F(Stint, that_ends_with_the_race) {
     tick.laps_to_go = 1;
     EXPECT_EQ(at_lap(20, 81), Keys{});
@@ -71,11 +79,11 @@ TEST_F(Stint, on_the_wrong_tyres) {
     frame.session.wetness = 0.8F;
     EXPECT_EQ(ask(analysis), Keys{"compound.mismatch_wet"});
     EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"}) << "nobody has heard it";
+    for (int lap = 3; lap <= 12; ++lap, wait(90)) at_lap(lap, 0);
+    EXPECT_EQ(at_lap(13, 0), Keys{}) << "he knows";
     frame.session.rain_level = frame.session.wetness = 0;
     frame.tyre_compound_name = "Wet";
-    EXPECT_EQ(at_lap(3, 0), Keys{}) << "once a session";
-    analysis = {};
-    EXPECT_EQ(at_lap(4, 0), Keys{"compound.mismatch_dry"});
+    EXPECT_EQ(at_lap(14, 0), Keys{"compound.mismatch_dry"});
 }
 
 TEST_F(Stint, in_heavy_rain_where_the_game_does_not_tell_how_wet_the_road_is) {
