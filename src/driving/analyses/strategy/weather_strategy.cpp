@@ -58,12 +58,16 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
     if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
     const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
     constexpr float worth_a_word = 5;  // laps
-    if (!decision || decision == last_
+    const auto is_known = [&] {
+        return decision == last_ && (decision->advice != Advice::pit_now || !reminders_.is_due(tick));
+    };
+    if (!decision || is_known()
         || (decision->advice == Advice::stay_out && outlook.laps_left <= worth_a_word))
         return;
     rest_.start(tick.now);
-    lines.add(line_of(*decision), [decision](WeatherStrategy& self) {
-        self.last_ = decision;
+    lines.add(line_of(*decision), [decision](WeatherStrategy& self, const Heard& heard) {
+        if (std::exchange(self.last_, decision) != decision) self.reminders_ = {};
+        self.reminders_.has_heard(heard.at);
         self.heavy_rain_said_ |= decision->key.starts_with("weather.heavy_rain");
         self.drying_said_ |= decision->key.starts_with("weather.track_drying");
     });

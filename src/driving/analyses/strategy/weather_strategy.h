@@ -1,6 +1,7 @@
 #pragma once
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
+#include "driving/tick/reminders.h"
 #include "driving/tick/tick.h"
 
 #include <cstdint>
@@ -32,6 +33,7 @@ private:
     // What was said of the tyres that are on the car now
     bool on_wets_ = false, heavy_rain_said_ = false, drying_said_ = false;
     std::optional<Decision> last_;
+    Reminders reminders_;  // of that, where he was called in
 };
 
 }

@@ -151,6 +151,29 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
     }
 }
 
+TEST_F(Weather, who_stays_out_on_the_wrong_tyres_is_reminded_twice) {
+    WeatherStrategy strategy;
+    tick.race = true;
+    tick.pace = 120;
+    tick.laps_to_go = 30;
+    session.wetness = 0.8F;
+    std::vector<double> heard;
+    const auto drive = [&](double seconds) {
+        for (const double end = tick.now + seconds; tick.now < end; wait(10))
+            if (!hear(strategy).empty()) heard.push_back(tick.now);
+    };
+    drive(1800);
+    ASSERT_EQ(heard.size(), 3U);
+    EXPECT_EQ(heard[1] - heard[0], 240) << "two laps later";
+    EXPECT_EQ(heard[2] - heard[1], 240);
+    frame.tyre_compound_name = "wet_compound";
+    drive(600);
+    EXPECT_EQ(heard.size(), 3U);
+    frame.tyre_compound_name = "dry_compound";
+    drive(60);
+    EXPECT_EQ(heard.size(), 4U) << "other tires, and wrong again";
+}
+
 TEST_F(Weather, nobody_is_sent_into_a_closed_pit_lane) {
     tick.race = true;
     session.rain_level = 0.8F;
