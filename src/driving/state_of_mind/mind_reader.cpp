@@ -19,6 +19,12 @@ void MindReader::Lately::step(std::uint64_t total, double seconds) {
 }
 
 void MindReader::observe(const Tick& tick) {
+    const std::uint32_t run = tick.frame_tick.events.run;
+    if (std::exchange(run_, run) != run && !tick.race) {  // whoever leaves his garage begins anew
+        handling_ = {};
+        mistakes_ = {};
+        mind_ = {};
+    }
     if (tick.phase != telemetry::LapPhase::HotLap) return;  // on the way out everybody is calm
     handling_.observe(tick);
     mistakes_.observe(tick);

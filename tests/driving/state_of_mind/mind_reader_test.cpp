@@ -55,6 +55,18 @@ struct Driver : TickMaker {
     MentalState mind() { return reader.state_of_mind(); }
 };
 
+TEST(StateOfMind, begins_anew_in_the_garage_and_goes_on_after_a_stop) {
+    for (const bool race : {false, true}) {
+        Driver driver;
+        driver.tick.race = race;
+        driver.drive(400);
+        ASSERT_EQ(driver.mind(), MentalState::flow);
+        ++driver.frame_tick.events.run;
+        driver.reader.observe(driver.tick);
+        EXPECT_EQ(driver.mind(), race ? MentalState::flow : MentalState::calm);
+    }
+}
+
 TEST(StateOfMind, a_driver_in_his_rhythm_is_in_the_flow_after_three_calm_laps) {
     Driver driver;
     driver.drive(265);
