@@ -63,8 +63,9 @@ void facts_of_60_laps_and_60_cars(benchmark::State& state) {
     }
     const Snapshot<telemetry::LastFrame> last_frame({std::make_shared<telemetry::TelemetryData>(lap.back())});
     const Snapshot<std::optional<setups::Findings>> findings;
-    const FactSources sources{race.reader, race.rows,           race.coaching_state, last_frame,
-                              findings,    [] { return true; }, race.texts,          race.clock};
+    const FactSources sources{race.reader, race.rows, race.coaching_state,
+                              last_frame,  findings,  [&] { return race.config; },
+                              race.texts,  race.clock};
     for (auto _ : state) gather_facts(sources, {VoiceCommand::Kind::corner, 5}).value().value();
 }
 BENCHMARK(facts_of_60_laps_and_60_cars)->Unit(benchmark::kMillisecond);

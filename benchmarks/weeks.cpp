@@ -403,9 +403,14 @@ private:
     }
     void ask(std::string_view words, const VoiceCommand& question) {
         const Snapshot<std::optional<setups::Findings>> findings;
-        const ai_coach::FactSources sources{
-            cockpit_.reader, cockpit_.rows,       cockpit_.coaching_state, cockpit_.connection.last_frame,
-            findings,        [] { return true; }, cockpit_.texts,          cockpit_.clock};
+        const ai_coach::FactSources sources{cockpit_.reader,
+                                            cockpit_.rows,
+                                            cockpit_.coaching_state,
+                                            cockpit_.connection.last_frame,
+                                            findings,
+                                            [this] { return cockpit_.config; },
+                                            cockpit_.texts,
+                                            cockpit_.clock};
         const auto facts = gather_facts(sources, question).value();
         fmt::print("asked:  \"{}\"\n        \"{}\"\n", words,
                    answer_from_facts(question, facts, cockpit_.texts).value_or(""));

@@ -4,6 +4,7 @@
 #include "ai_coach/answers/setup_facts.h"
 #include "base/text.h"
 #include "base/texts.h"
+#include "coaching/levels.h"
 #include "coaching/practice/stored_lesson.h"
 #include "database/coaching/consistency.h"
 #include "database/corners/corner_performance.h"
@@ -16,6 +17,7 @@
 #include "driving/laps/laps_to_go.h"
 #include "driving/live_rows.h"
 #include "driving/sessions/improvement.h"
+#include "settings/settings.h"
 #include "telemetry/game_connection.h"
 
 #include <fmt/chrono.h>
@@ -171,8 +173,8 @@ Summary::Weakness weakness_of(const driving::Weakness& weakness, const Texts& te
 
 Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
     constexpr std::size_t most_changes = 12;
-    const auto plans =
-        get_setup_plans(*stored.reader.lock(), from.texts, most_changes, from.writes_setup_files());
+    const auto plans = get_setup_plans(*stored.reader.lock(), from.texts, most_changes,
+                                       from.settings()->setup_engineer.auto_apply_enabled);
     std::vector<database::SetupPlanChange> waiting;
     for (const auto& plan : plans.value_or(std::vector<database::SetupPlan>()))
         if (plan.car_name == stored.car.text && plan.track_name == stored.track.text
@@ -181,21 +183,33 @@ Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
     return setup_facts(*from.findings.get(), waiting, from.texts);
 }
 
+// Who asks what to work on means the topics that he wants to hear of, also when the coach is silent.
+bool may_name(const settings::CoachingConfig& chosen, coaching::LoopAction action) {
+    settings::CoachingConfig config = chosen;
+    config.enabled = true;
+    return focus_kind_enabled(config, action)
+           && coaching::coaching_level_category_allowed(config, row_of(action).level, "loop_action");
+}
+
 // What the corner coach works on in this session, in its own words. Until a habit shows, that is what he
 // opened it with.
-std::optional<Summary::Weakness> lesson(const Stored& stored, const telemetry::TelemetryData& frame,
-                                        const Texts& texts, std::optional<bool> is_wet) {
+void add_lesson(Summary& facts, const Stored& stored, const telemetry::TelemetryData& frame,
+                const FactSources& from, std::optional<bool> is_wet) {
     auto habits = load_session_losses(*stored.reader.lock(), stored.session, is_wet);
     if (habits && habits->empty() && !frame.is_wet())
         habits = load_last_session_losses(*stored.reader.lock(), {.session_id = stored.session,
                                                                   .car = stored.car.display_name(),
                                                                   .track = stored.track.folded(),
                                                                   .layout = frame.track_layout});
-    for (const database::CauseLossRow& habit : habits.value_or(std::vector<database::CauseLossRow>()))
-        if (const auto found = coaching::stored_lesson(habit, texts))
-            return Summary::Weakness{
-                .kind = habit.corner_name, .details = found->text, .advice = found->text};
-    return std::nullopt;
+    for (const database::CauseLossRow& habit : habits.value_or(std::vector<database::CauseLossRow>())) {
+        const auto found = coaching::stored_lesson(habit, from.texts);
+        if (!found) continue;
+        if (may_name(from.settings()->coaching, found->advice.action)) {
+            facts.top_weakness = {.kind = habit.corner_name, .details = found->text, .advice = found->text};
+            return;
+        }
+        facts.has_weakness_that_is_off = true;
+    }
 }
 
 // While a team-mate drives, the race goes on.
@@ -253,7 +267,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     add_live_facts(facts, live);
     if (question.kind == VoiceCommand::Kind::corner)
         facts.corner = corner_passes(stored, live, question.corner);
-    facts.top_weakness = lesson(stored, *frame, from.texts, is_wet);
+    add_lesson(facts, stored, *frame, from, is_wet);
     if (!facts.top_weakness && driving->top_weakness && stats.valid_laps > 0)
         facts.top_weakness = weakness_of(*driving->top_weakness, from.texts);
     if (stats.valid_laps <= 0)

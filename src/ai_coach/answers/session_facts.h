@@ -14,6 +14,9 @@ namespace driving {
 struct CoachingState;
 struct LiveRows;
 }
+namespace settings {
+struct Config;
+}
 namespace setups {
 struct Findings;
 }
@@ -30,7 +33,7 @@ struct FactSources {
     const driving::CoachingState& coaching;
     const Snapshot<telemetry::LastFrame>& last_frame;
     const Snapshot<std::optional<setups::Findings>>& findings;
-    std::function<bool()> writes_setup_files;  // the driver has not switched them off
+    std::function<std::shared_ptr<const settings::Config>()> settings;
     const Texts& texts;
     const Clock& clock;
 };

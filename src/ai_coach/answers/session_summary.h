@@ -90,6 +90,7 @@ struct SessionSummary {
     bool last_lap_is_invalid = false;
     std::optional<std::array<Sector, 3>> sectors;  // none in a game that has none
     std::optional<Weakness> top_weakness;
+    bool has_weakness_that_is_off = false;  // the driver does not want to hear of it
     std::optional<float> optimal_lap;
     std::optional<Corner> corner;  // that was asked about
     std::optional<Fuel> fuel;

@@ -76,7 +76,9 @@ std::string status_answer(const Summary& session, const Texts& texts) {
 }
 
 std::string focus_answer(const Summary& session, const Texts& texts) {
-    if (!has_advice(session)) return texts.translate("voice.no_weakness_yet");
+    if (!has_advice(session))
+        return texts.translate(session.has_weakness_that_is_off ? "voice.no_weakness_in_topics"
+                                                                : "voice.no_weakness_yet");
     const Summary::Weakness& weakness = *session.top_weakness;
     const NamedValue advice{"advice", weakness.advice};
     if (weakness.cost_is_clamped || !(weakness.time_cost >= noticeable))

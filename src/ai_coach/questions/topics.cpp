@@ -41,17 +41,22 @@ const std::vector<TopicStems>& topic_stems() {
 std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
     using enum Topic;
     const std::string padded = " " + normalize_for_matching(question) + " ?";
-    const auto fits = [&](const TopicStems& row) {
-        return row.language == language && std::ranges::any_of(row.stems, [&](const std::string& stem) {
-                   return padded.find(stem) != padded.npos;
-               });
+    const auto first_stem_of = [&](const TopicStems& row) {
+        std::size_t first = padded.npos;
+        if (row.language == language)
+            for (const std::string& stem : row.stems) first = std::min(first, padded.find(stem));
+        return first;
     };
     const auto is_the_cars = [](Topic topic) { return topic >= setup && topic <= oversteer; };
     std::optional<Topic> found;
+    std::size_t found_at = 0;
     for (const TopicStems& row : topic_stems()) {
-        if (!fits(row)) continue;
-        if (!found) {
+        const std::size_t at = first_stem_of(row);
+        if (at == padded.npos) continue;
+        const bool names_setup_beside_it = found == setup && row.topic == pace && at < found_at;
+        if (!found || names_setup_beside_it) {  // "Am I quick with this setup?"
             found = row.topic;
+            found_at = at;
             continue;
         }
         // The pressures are the tires', as are those that push wide, and "in front" says only of which. And

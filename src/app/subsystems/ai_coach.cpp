@@ -37,10 +37,7 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .coaching = needs.driving.coaching_state,
                           .last_frame = needs.game.connection.last_frame,
                           .findings = needs.setups.findings,
-                          .writes_setup_files =
-                              [&settings = needs.settings] {
-                                  return settings.get()->setup_engineer.auto_apply_enabled;
-                              },
+                          .settings = [&settings = needs.settings] { return settings.get(); },
                           .texts = needs.coaching.texts,
                           .clock = state.clock},
               .free_questions = needs.language.free_questions,

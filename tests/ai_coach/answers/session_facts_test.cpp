@@ -26,8 +26,11 @@ namespace {
 struct SessionFacts : DrivenStep {
     Snapshot<telemetry::LastFrame> last_frame;
     Snapshot<std::optional<setups::Findings>> findings;
-    const FactSources sources{reader, rows, coaching_state, last_frame, findings, [] { return true; },
+    const FactSources sources{reader, rows, coaching_state, last_frame, findings, [this] { return config; },
                               texts,  clock};
+    SessionFacts() {
+        for (auto& [number, level] : config->coaching.levels) level.enabled = true;
+    }
 
     std::optional<SessionSummary> facts(const VoiceCommand& question = {}) {
         last_frame.set({std::make_shared<telemetry::TelemetryData>(frame)});
@@ -90,6 +93,13 @@ TEST_F(SessionFacts, the_focus_is_what_the_corner_coach_works_on) {
     lose(2, "loop.action.no_such_thing", 2, "{}");
     EXPECT_THAT(answer({focus}), AllOf(HasSubstr("Turn 1"), HasSubstr("20 meters")));
     EXPECT_THAT(answer({why_slow}), HasSubstr("Turn 1"));
+    config->coaching.enabled = false;
+    EXPECT_THAT(answer({focus}), HasSubstr("Turn 1")) << "the coach is silent, and he asks";
+
+    config->coaching.levels["1"].categories["brake_analysis"] = false;
+    EXPECT_EQ(answer({focus}), texts.translate("voice.no_weakness_in_topics"));
+    lose(3, "loop.action.throttle_earlier", 0.5, R"({"m": "30"})");
+    EXPECT_THAT(answer({focus}), HasSubstr("Turn 3")) << "the next thing that he wants to hear of";
 }
 
 TEST_F(SessionFacts, until_a_habit_shows_the_focus_is_the_last_session_s) {

@@ -3,6 +3,7 @@
 #include "database/store_folder.h"
 #include "driving/coaching_state.h"
 #include "driving/live_rows.h"
+#include "settings/settings.h"
 #include "setups/issues/findings.h"
 #include "telemetry/game_connection.h"
 
@@ -23,7 +24,8 @@ struct FreeQuestion : WithStandInModel {
     Snapshot<std::optional<setups::Findings>> findings;
     std::string heard;
     Result<> voice;
-    const Answers answers{{store, rows, coaching, last_frame, findings, [] { return true; }, texts, clock},
+    const Answers answers{{store, rows, coaching, last_frame, findings,
+                           [] { return std::make_shared<const settings::Config>(); }, texts, clock},
                           questions,
                           [this](const std::string& text) {
                               heard = text;
