@@ -112,13 +112,23 @@ void Builder::follow_session(std::uint32_t session) {
     must_stop_safety_car_ = true;
 }
 
+// One that was out when the program was closed may belong to a session that has ended since.
+bool Builder::is_from_earlier_session(const VscStatus& safety_car, const Moment& now, std::int64_t now_ms) {
+    constexpr std::int64_t longest_pause_ms = 120'000;  // in which the game's clock stood still
+    const auto elapsed_ms = now.frame.session.session_elapsed_ms;
+    if (!elapsed_ms || std::exchange(has_checked_safety_car_, true)) return false;
+    return safety_car.started_at_ms + longest_pause_ms < now_ms - static_cast<std::int64_t>(*elapsed_ms);
+}
+
 void Builder::watch_safety_car(const Moment& now) {
     auto safety_car = parts_.safety_car.try_lock();
     if (!safety_car) return;
     const std::int64_t now_ms =
         std::chrono::duration_cast<std::chrono::milliseconds>(parts_.clock.wall_now().time_since_epoch())
             .count();
-    const bool stops = std::exchange(must_stop_safety_car_, false) && safety_car->status().active;
+    const bool is_over = is_from_earlier_session(safety_car->status(), now, now_ms);
+    const bool stops =
+        (std::exchange(must_stop_safety_car_, false) || is_over) && safety_car->status().active;
     if (!safety_car->status().active) return;
     const auto violations = stops ? safety_car->stop_vsc(now_ms) : safety_car->check(cars_out(now), now_ms);
     safety_car.unlock();

@@ -56,6 +56,8 @@ private:
     void new_session();
     void follow_session(std::uint32_t session);
     void watch_safety_car(const Moment& now);
+    [[nodiscard]] bool is_from_earlier_session(const VscStatus& safety_car, const Moment& now,
+                                               std::int64_t now_ms);
     void remember(const Moment& now);
     void send_to(const Overlay& overlay, const telemetry::FrameTick& tick, Feeds& feeds);
     void send_news(const Overlay& overlay, std::string_view event, const std::string& json, Instant now);
@@ -72,7 +74,7 @@ private:
     std::map<const Overlay*, Sent> sent_;   // each window has one event
     std::optional<std::uint32_t> session_;  // of telemetry::DriveEvents
     std::atomic<std::optional<std::int32_t>> delta_ms_;
-    bool must_stop_safety_car_ = false;
+    bool must_stop_safety_car_ = false, has_checked_safety_car_ = false;
 };
 
 }

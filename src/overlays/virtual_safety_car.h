@@ -43,9 +43,10 @@ public:
         std::uint32_t time_tolerance_ms = 0;
     };
 
-    void start_vsc(Limits limits, std::int64_t now_ms);       // a speed or a time of 0 is the usual one
-    std::vector<VscViolation> stop_vsc(std::int64_t now_ms);  // those who were still too fast
-    void set_vsc_limits(Limits limits);                       // only between phases
+    void start_vsc(Limits limits, std::int64_t now_ms);  // a speed or a time of 0 is the usual one
+    void resume_vsc(VscStatus status) { status_ = std::move(status); }  // as an earlier run had it out
+    std::vector<VscViolation> stop_vsc(std::int64_t now_ms);            // those who were still too fast
+    void set_vsc_limits(Limits limits);                                 // only between phases
     void clear_vsc_violations() { status_.violations.clear(); }
     [[nodiscard]] const VscStatus& status() const { return status_; }
 

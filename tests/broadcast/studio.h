@@ -31,7 +31,8 @@ struct Studio {
     Guarded<overlays::VirtualSafetyCar> safety_car;
     telemetry::GameConnection game;
     Pages pages{{{"/page.html", "<p>"}}, briefings, "1.7.0"};
-    RaceControl race_control{service, *store, safety_car, clock};
+    const std::filesystem::path kept_safety_car = std::filesystem::path(folder.folder) / "safety_car.json";
+    RaceControl race_control{service, *store, safety_car, clock, kept_safety_car};
     Guarded<ReplayTracker> replays;
     CameraControl camera{game, clock, replays};
     BlockingPool pool;

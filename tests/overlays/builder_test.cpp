@@ -772,6 +772,24 @@ TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_f
     EXPECT_EQ(safety_car.lock()->status().violations.at(0).driver_name, "Driver 12");
 }
 
+TEST_F(Feeds, a_safety_car_of_the_last_run_holds_for_its_session_alone) {
+    const auto now_ms =
+        std::chrono::duration_cast<std::chrono::milliseconds>(clock.wall_now().time_since_epoch()).count();
+    frame.session.session_elapsed_ms = 600'000.0F;
+    safety_car.lock()->resume_vsc({.active = true, .started_at_ms = now_ms - 300'000});
+    run(2);
+    EXPECT_TRUE(safety_car.lock()->status().active);
+}
+
+TEST_F(Feeds, a_safety_car_of_the_last_run_ends_when_another_session_has_begun) {
+    const auto now_ms =
+        std::chrono::duration_cast<std::chrono::milliseconds>(clock.wall_now().time_since_epoch()).count();
+    frame.session.session_elapsed_ms = 600'000.0F;
+    safety_car.lock()->resume_vsc({.active = true, .started_at_ms = now_ms - 900'000});
+    run(2);
+    EXPECT_FALSE(safety_car.lock()->status().active);
+}
+
 TEST_F(Feeds, a_race_by_time_progresses_where_the_game_tells_its_clock) {
     frame.session.time_remaining_ms = 1'800'000;
     for (const auto& [elapsed_ms, fraction] :

@@ -32,7 +32,8 @@ Broadcast::Broadcast(AppState& state, settings::SettingsStore& settings, const A
                      const Tracks& tracks, Game& game, Overlays& overlays, Commentary& commentary,
                      const Texts& texts)
     : pages(unpack_served_files(state.edition), tracks.data.briefings, product_version),
-      race_control(account.service, settings, overlays.safety_car, state.clock),
+      race_control(account.service, settings, overlays.safety_car, state.clock,
+                   state.folders.data / "virtual_safety_car.json"),
       camera(game.connection, state.clock, commentary.replays),
       commentary_pages(commentary.booth, texts, pages),
       server({state.edition, state.clock, settings, pages, race_control, camera, commentary_pages}) {

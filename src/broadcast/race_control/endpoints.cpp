@@ -2,7 +2,10 @@
 
 #include "account/service.h"
 #include "base/log.h"
+#include "base/record/json.h"
 #include "broadcast/server/request_guards.h"
+#include "platform/read_file.h"
+#include "platform/replace_file.h"
 #include "settings/settings_store.h"
 
 namespace broadcast {
@@ -28,8 +31,10 @@ RaceControlShareResponse outcome(std::string_view action, const Result<>& done) 
 }
 
 RaceControl::RaceControl(const account::Service& service, settings::SettingsStore& settings,
-                         Guarded<overlays::VirtualSafetyCar>& safety_car, const Clock& clock)
-    : service_(service), settings_(settings), safety_car_(safety_car), clock_(clock) {
+                         Guarded<overlays::VirtualSafetyCar>& safety_car, const Clock& clock,
+                         std::filesystem::path kept)
+    : service_(service), settings_(settings), safety_car_(safety_car), clock_(clock), kept_(std::move(kept)) {
+    resume_vsc();
     limits_watch_ = settings.subscribe(
         [this, known = settings.get()->ui.overlay_server.vsc](const settings::SettingsChange&) mutable {
             const auto limits = settings_.get()->ui.overlay_server.vsc;
@@ -45,6 +50,15 @@ void RaceControl::apply_configured_limits() {
         {limits.speed_limit_kmh, limits.speed_tolerance_kmh, limits.time_tolerance_ms});
 }
 
+void RaceControl::resume_vsc() {
+    const auto kept = platform::read_file(kept_);
+    if (!kept) return;
+    auto status = from_json<overlays::VscStatus>(*kept);
+    if (!status || !status->active) return log_info("[VSC] {} cannot be read", kept_.string());
+    log_info("[VSC] Still out since the last run: limit {} km/h", status->speed_limit_kmh);
+    safety_car_.lock()->resume_vsc(std::move(*status));
+}
+
 VscApiResponse RaceControl::vsc_start(const VscStartRequest& request) {
     const std::int64_t now_ms = now_unix_ms(clock_);
     const overlays::VscStatus status = safety_car_.with([&](overlays::VirtualSafetyCar& car) {
@@ -54,6 +68,8 @@ VscApiResponse RaceControl::vsc_start(const VscStartRequest& request) {
     });
     log_info("[VSC] Started: limit {} km/h, tolerance {} km/h, {} ms", status.speed_limit_kmh,
              status.speed_tolerance_kmh, status.time_tolerance_ms);
+    if (const auto written = platform::replace_file(kept_, to_json(status)); !written)
+        log_info("[VSC] It will be forgotten when the program closes: {}", written.error().text);
     publish_vsc_announcement(
         fmt::format("Virtual Safety Car! Virtual Safety Car! Slow down to {} km/h!", status.speed_limit_kmh),
         "vsc_start");
@@ -76,6 +92,8 @@ VscApiResponse RaceControl::vsc_clear() {
 VscApiResponse RaceControl::vsc_status() const { return {.status = safety_car_.lock()->status()}; }
 
 void RaceControl::announce_vsc_end() const {
+    std::error_code none;
+    std::filesystem::remove(kept_, none);
     publish_vsc_announcement("Virtual Safety Car ending.", "vsc_end");
 }
 

@@ -5,6 +5,7 @@
 #include "broadcast/server/handler.h"
 #include "overlays/virtual_safety_car.h"
 
+#include <filesystem>
 #include <functional>
 
 namespace broadcast {
@@ -61,14 +62,16 @@ constexpr auto description(Of<RaceControlFeed>) {
 // What the stewards do. From any thread; all but status, clear and chat may wait for the room.
 class RaceControl {
 public:
+    // `kept`: a file that remembers the safety car while it is out. Who closes the program has not ended it.
     RaceControl(const account::Service& service, settings::SettingsStore& settings,
-                Guarded<overlays::VirtualSafetyCar>& safety_car, const Clock& clock);
+                Guarded<overlays::VirtualSafetyCar>& safety_car, const Clock& clock,
+                std::filesystem::path kept);
 
     [[nodiscard]] VscApiResponse vsc_start(const VscStartRequest& request);
     [[nodiscard]] VscApiResponse vsc_stop();
     [[nodiscard]] VscApiResponse vsc_clear();
     [[nodiscard]] VscApiResponse vsc_status() const;
-    void announce_vsc_end() const;
+    void announce_vsc_end() const;   // whoever has ended it; the next run knows of none
     void apply_configured_limits();  // a safety car that is out keeps its own
 
     [[nodiscard]] RaceControlShareResponse publish_penalty(const PenaltyEvent& event) const;
@@ -85,11 +88,13 @@ public:
 private:
     [[nodiscard]] RaceControlRoom room() const { return get_race_control_room(service_, settings_); }
     void publish_vsc_announcement(const std::string& text, const std::string& command) const;
+    void resume_vsc();
 
     const account::Service& service_;
     const settings::SettingsStore& settings_;
     Guarded<overlays::VirtualSafetyCar>& safety_car_;
     const Clock& clock_;
+    const std::filesystem::path kept_;
     std::shared_ptr<void> limits_watch_;
 };
 

@@ -85,7 +85,8 @@ TEST_F(Stewards, nothing_leaves_while_sharing_is_off_but_the_end_of_the_room) {
     EXPECT_EQ(to_json(race_control.poll_penalties({})),
               R"({"ok":true,"reason":"sharing_disabled","server_ts_ms":0,"penalties":[]})");
     const account::Service none("");
-    EXPECT_NE(RaceControl(none, *store, safety_car, clock).poll_penalties({}).error, std::nullopt)
+    EXPECT_NE(RaceControl(none, *store, safety_car, clock, kept_safety_car).poll_penalties({}).error,
+              std::nullopt)
         << "a steward has to know that no room will help";
     EXPECT_TRUE(race_control.vsc_start({}).status.active);
     EXPECT_TRUE(requests().empty());
@@ -110,6 +111,18 @@ TEST_F(Stewards, a_service_that_fails_stops_neither_the_safety_car_nor_forgettin
     end_race_control_session(service, *store);
     EXPECT_FALSE(folder.secrets.entries.contains("room_token"));
     EXPECT_EQ(store->get()->ui.overlay_server.race_control_room_id, "sunday");
+}
+
+TEST_F(Stewards, a_safety_car_stays_out_when_the_program_is_started_again) {
+    const auto after_restart = [&] {
+        Guarded<overlays::VirtualSafetyCar> fresh;
+        return RaceControl(service, *store, fresh, clock, kept_safety_car).vsc_status().status;
+    };
+    EXPECT_FALSE(after_restart().active);
+    const auto out = race_control.vsc_start({.speed_limit_kmh = 60}).status;
+    EXPECT_TRUE(same_record(after_restart(), out));
+    std::ignore = race_control.vsc_stop();
+    EXPECT_FALSE(after_restart().active);
 }
 
 TEST_F(Stewards, the_limits_follow_the_settings_between_two_safety_cars) {
