@@ -121,6 +121,9 @@ TEST_F(Stewards, a_safety_car_stays_out_when_the_program_is_started_again) {
     EXPECT_FALSE(after_restart().active);
     const auto out = race_control.vsc_start({.speed_limit_kmh = 60}).status;
     EXPECT_TRUE(same_record(after_restart(), out));
+    clock.advance(std::chrono::hours(24));
+    EXPECT_FALSE(after_restart().active) << "the next evening";
+    std::ignore = race_control.vsc_start({});
     std::ignore = race_control.vsc_stop();
     EXPECT_FALSE(after_restart().active);
 }
