@@ -2,6 +2,7 @@
 #include "base/guarded.h"
 #include "coaching/line.h"
 #include "coaching/queue/modes.h"
+#include "coaching/segments/segment.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/stint_tracker.h"
@@ -26,6 +27,7 @@ struct CoachingState {
     Snapshot<std::vector<coaching::CoachingMessage>> parting_words;  // once the driver has left the game
     Snapshot<FuelTracker> fuel;                                      // as of the last lap
     Snapshot<LiveTrack> live_track;
+    Snapshot<std::vector<coaching::Segment>> segments;  // of that track, as the driver is told of them
     Snapshot<std::optional<CornerScore>> corner_score;  // of the last corner
     std::atomic<coaching::MentalState> state_of_mind = coaching::MentalState::calm;
 

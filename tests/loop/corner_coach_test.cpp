@@ -224,6 +224,19 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
     EXPECT_THAT(lines("loop_"), IsEmpty());
 }
 
+TEST_F(CornerCoach, a_lesson_survives_a_change_of_language) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    leave();
+    texts.set_language("de");
+    begin();
+    ASSERT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
+    EXPECT_THAT(lines("loop_briefing")[0].text, HasSubstr("Kurve 1"));
+    drive(early_lap);
+    ASSERT_THAT(lines("loop_action"), SizeIs(1));
+    EXPECT_THAT(lines("loop_action")[0].text, HasSubstr("Kurve 1"));
+}
+
 TEST_F(CornerCoach, a_dry_visit_s_lesson_waits_until_it_is_dry_again) {
     begin();
     for (int lap = 0; lap < 3; ++lap) drive(early_lap);

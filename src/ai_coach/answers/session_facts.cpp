@@ -201,7 +201,9 @@ void add_lesson(Summary& facts, const Stored& stored, const telemetry::Telemetry
                                                                   .car = stored.car.display_name(),
                                                                   .track = stored.track.folded(),
                                                                   .layout = frame.track_layout});
-    for (const database::CauseLossRow& habit : habits.value_or(std::vector<database::CauseLossRow>())) {
+    const auto segments = from.coaching.segments.get();
+    for (database::CauseLossRow& habit : habits.value_or(std::vector<database::CauseLossRow>())) {
+        habit.corner_name = coaching::name_today(habit, *segments).value_or(habit.corner_name);
         const auto found = coaching::stored_lesson(habit, from.texts);
         if (!found) continue;
         if (may_name(from.settings()->coaching, found->advice.action)) {

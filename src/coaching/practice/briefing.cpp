@@ -15,11 +15,13 @@ struct Lesson : StoredLesson {
 };
 
 // None: it is about a corner that is gone, or about a matter that the driver does not want to hear of.
-std::optional<Lesson> lesson_of(const database::CauseLossRow& row, LoopState& loop, const LoopTick& tick) {
+std::optional<Lesson> lesson_of(database::CauseLossRow row, LoopState& loop, const LoopTick& tick) {
     const auto corner = std::ranges::find(loop.corners, row.segment, &CornerRecord::id);
+    auto name = name_today(row, tick.timer.segments());
+    if (!name || corner == loop.corners.end()) return std::nullopt;
+    row.corner_name = std::move(*name);
     auto stored = stored_lesson(row, *tick.queue.texts);
-    if (!stored || corner == loop.corners.end() || corner->segment.name != row.corner_name
-        || !focus_kind_enabled(tick.coaching, stored->advice.action)
+    if (!stored || !focus_kind_enabled(tick.coaching, stored->advice.action)
         || (row.source != "delta" && row.source != "technique"))
         return std::nullopt;
     const SegmentCause cause{.advice = stored->advice, .delta = row.source == "delta"};

@@ -2,6 +2,8 @@
 
 #include "base/record/json.h"
 
+#include <algorithm>
+
 namespace coaching {
 
 std::optional<StoredLesson> stored_lesson(const database::CauseLossRow& row, const Texts& texts) {
@@ -14,6 +16,14 @@ std::optional<StoredLesson> stored_lesson(const database::CauseLossRow& row, con
     lesson.text = texts.translate(loop_key("practice", advice->action), lesson.values);
     const bool lacks_a_figure = lesson.text.find('{') != std::string::npos;
     return lacks_a_figure ? std::nullopt : std::optional(std::move(lesson));
+}
+
+std::optional<std::string> name_today(const database::CauseLossRow& row, std::span<const Segment> segments) {
+    const auto corner = std::ranges::find(segments, row.segment, &Segment::corner_number);
+    if (corner == segments.end()) return std::nullopt;
+    const bool is_anothers =
+        corner->name != row.corner_name && std::ranges::count(segments, row.corner_name, &Segment::name) > 0;
+    return is_anothers ? std::nullopt : std::optional(corner->name);
 }
 
 }

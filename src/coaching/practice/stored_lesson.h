@@ -2,6 +2,7 @@
 #include "base/texts.h"
 #include "coaching/segments/action_table.h"
 #include "coaching/segments/loop_action.h"
+#include "coaching/segments/segment.h"
 #include "database/coaching/focus_outcomes.h"
 
 namespace coaching {
@@ -15,5 +16,10 @@ struct StoredLesson {
 // None: the row is damaged, or about a matter that is gone.
 [[nodiscard]] std::optional<StoredLesson> stored_lesson(const database::CauseLossRow& row,
                                                         const Texts& texts);
+
+// What the row's corner is called by now: the driver may have chosen another language, or numbers for names.
+// None: it is gone, or has another number.
+[[nodiscard]] std::optional<std::string> name_today(const database::CauseLossRow& row,
+                                                    std::span<const Segment> segments);
 
 }

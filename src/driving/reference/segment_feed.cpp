@@ -7,6 +7,7 @@
 #include "coaching/segments/reference_worker.h"
 #include "database/coaching/focus_outcomes.h"
 #include "database/corners/relearn_corners.h"
+#include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 #include "driving/live_rows.h"
 #include "driving/readings/automatic_gears.h"
@@ -129,8 +130,9 @@ void SegmentFeed::State::follow_layout(const Tick& tick) {
     if (tick.corners == track.corners && length_m == timer.length_m() && naming == track.naming) return;
     track.naming = std::move(naming);
     const auto before = std::exchange(track.corners, tick.corners);
-    if (!timer.set_layout(fit_into_lap(timing_corners(tick), length_m), length_m))
-        return loop.rename_corners(timer.segments());
+    const bool is_another = timer.set_layout(fit_into_lap(timing_corners(tick), length_m), length_m);
+    tick.coaching_state.segments.set(timer.segments());
+    if (!is_another) return loop.rename_corners(timer.segments());
 
     // Its own rule would give up on two corners that lie close together, even where the list is the same.
     const auto numbers = database::build_corner_renumbering(before->corners, tick.corners->corners).numbers;

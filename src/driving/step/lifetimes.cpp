@@ -24,6 +24,7 @@ void reset_track(DrivingState& state) {
     state.segments.leave_track();
     state.analyses.reset(BelongsTo::track);
     state.parts.coaching_state.live_track.set(state.track.live);
+    state.parts.coaching_state.segments.set(std::vector<coaching::Segment>());
     state.parts.coaching_state.corner_score.set(std::nullopt);
 }
 

@@ -123,6 +123,8 @@ TEST_F(SessionFacts, until_a_habit_shows_the_focus_is_the_last_session_s) {
     const database::PracticeKey now{rows.session.get().value(), car, "spa"};
     ASSERT_NE(now.session_id, last.session_id);
     EXPECT_THAT(answer({focus}), AllOf(HasSubstr("Turn 1"), HasSubstr("20 meters")));
+    coaching_state.segments.set(std::vector<coaching::Segment>{{.name = "La Source", .corner_number = 1}});
+    EXPECT_THAT(answer({focus}), AllOf(HasSubstr("La Source"), HasSubstr("20 meters"))) << "as today";
     ASSERT_TRUE(insert_focus_outcome(
         *store.lock(),
         {.session = now, .segment = 1, .cause_kind = "loop.action.brake_later", .outcome = "fixed"}));
