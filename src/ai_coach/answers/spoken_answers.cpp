@@ -146,13 +146,16 @@ std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const
                            {{"fl", say(fl)}, {"fr", say(fr)}, {"rl", say(rl)}, {"rr", say(rr)}});
 }
 
+// Who asks wants a figure, also wheel to wheel.
+std::optional<Figure> gap_told(std::optional<float> seconds) {
+    constexpr float least_s = 0.1F;
+    return seconds > 0.0F ? driving::round_gap_phrase(std::max(*seconds, least_s)) : std::nullopt;
+}
+
 std::optional<std::string> place_answer(const Summary& session, const Texts& texts) {
     if (!session.place) return std::nullopt;  // nobody races
     const auto& [position, to_ahead, to_behind, to_leader] = *session.place;
-    const auto gap = [](std::optional<float> seconds) {
-        return seconds ? driving::round_gap_phrase(*seconds) : std::nullopt;
-    };
-    const auto ahead = gap(to_ahead), behind = gap(to_behind);
+    const auto ahead = gap_told(to_ahead), behind = gap_told(to_behind);
     const NamedValue pos{"pos", std::to_string(position)}, trend{"trend", ""};
     if (position == 1 && behind) return texts.translate("radio.gap_leader_behind", {{"gap", *behind}});
     if (ahead && behind)
@@ -164,9 +167,7 @@ std::optional<std::string> place_answer(const Summary& session, const Texts& tex
 
 std::optional<std::string> leader_answer(const Summary& session, const Texts& texts) {
     if (session.place && session.place->position == 1) return place_answer(session, texts);
-    const auto gap = session.place && session.place->leader
-                         ? driving::round_gap_phrase(*session.place->leader)
-                         : std::nullopt;
+    const auto gap = session.place ? gap_told(session.place->leader) : std::nullopt;
     return gap ? std::optional(texts.translate("voice.gap_to_leader", {{"gap", *gap}})) : std::nullopt;
 }
 

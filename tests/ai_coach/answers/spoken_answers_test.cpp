@@ -145,6 +145,7 @@ TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {
         {{5, 1.24F, 12.6F}, "P5 1.2 ahead 13 behind"},
         {{5, 1.24F}, "P5 1.2 ahead"},
         {{5, {}, 2}, "P5 2.0 behind"},
+        {{5, 0.04F, 2.8F}, "P5 0.1 ahead 2.8 behind"},
         {{1, {}, 2}, "leads by 2.0"},
         {{5}, "P5"},
     };
