@@ -12,6 +12,7 @@ import { program } from "./bridge/program";
 import { account } from "./state/account.svelte";
 import { coaching } from "./state/coaching.svelte";
 import { connection } from "./state/connection.svelte";
+import { beginInSystemLanguage } from "./state/firstLanguage";
 import { settings } from "./state/settings.svelte";
 import { texts } from "./state/texts.svelte";
 import { rememberPosition } from "./state/windowPosition";
@@ -20,6 +21,7 @@ reportFaults();
 
 async function start() {
   await settings.start();
+  await beginInSystemLanguage();
   await Promise.all([texts.speak(settings.config.audio.voice_language), connection.start(), coaching.start(), account.load()]);
 }
 const started = start();
