@@ -84,11 +84,11 @@ void add_sessions(Commands& commands) {
                                    return database::get_session_progression(
                                        db, {asked.track_name}, {asked.car_name}, asked.game, asked.layout);
                                });
-    add_query<OfSession>(
-        commands, "get_improvement",
-        [](Database& db, const OfSession& asked) -> Result<driving::Improvement> {
-            return driving::improvement_of(TRY(database::get_improvement_history(db, asked.session_id)));
-        });
+    add_query<OfSession>(commands, "get_improvement",
+                         [](Database& db, const OfSession& asked) -> Result<driving::Improvement> {
+                             return driving::improvement_since_first(
+                                 TRY(database::get_improvement_history(db, asked.session_id)));
+                         });
     add_query<OfComboInGame>(commands, "get_track_car_profile", [](Database& db, const OfComboInGame& asked) {
         return database::get_track_car_profile(db, {asked.track_name}, {asked.car_name}, asked.game);
     });

@@ -76,16 +76,12 @@ database::LapData last_counted_lap(const std::vector<database::LapData>& laps) {
 
 using History = std::vector<database::SessionLapTimes>;
 
-float best_of(std::span<const database::SessionLapTimes> sessions) {
-    return sessions.empty() ? 0 : driving::best_lap(std::ranges::min(sessions, {}, driving::best_lap));
-}
-
 // A new best is stored at once, and nothing is quicker than itself.
 float best_without_last_lap(History history, float last_lap) {
     if (history.empty() || history.back().lap_times.back() != last_lap) return 0;  // as in the rain
     history.back().lap_times.pop_back();
     if (history.back().lap_times.empty()) history.pop_back();
-    return best_of(history);
+    return driving::best_of(history);
 }
 
 Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, const History& history) {
@@ -140,12 +136,8 @@ std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFac
                            best.brake_point > 0 && best.brake_point + earlier_m < usual.brake_point};
 }
 
-// With how far the best of the last three sessions is off the best of all.
-std::string trend_text(std::span<const database::SessionLapTimes> history) {
-    const auto last = history.last(std::min<std::size_t>(history.size(), 3));
-    return fmt::format("{} ({:+.2f}s total)",
-                       name_of(driving::improvement_of(driving::lately(history)).trend),
-                       best_of(history) - best_of(last));
+std::string trend_text(const driving::Improvement& improvement) {
+    return fmt::format("{} ({:+.2f}s total)", name_of(improvement.trend), improvement.total);
 }
 
 std::string training_text(const std::optional<driving::TrainingPlan>& plan) {
@@ -262,7 +254,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
                   .minutes = seconds(stats.total_laps * stats.average_lap_time) / 60,
                   .track = stats.track_name,
                   .session = session_label(frame->session),
-                  .trend = trend_text(history),
+                  .trend = trend_text(driving::improvement_lately(history)),
                   .training = training_text(*from.coaching.training_plan.get())};
     TRY(add_laps(facts, stored, live, history));
     if (question.kind == VoiceCommand::Kind::free_form) facts.setup = known_of_setup(from, stored);

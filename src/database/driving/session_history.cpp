@@ -121,19 +121,19 @@ Result<bool> has_driven_layout(Database& db, const TrackName& track, std::string
 Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id) {
     std::vector<SessionLapTimes> sessions;
     auto laps = TRY(
-        db.query({"SELECT s.session_id, s.started_at, l.lap_time FROM sessions this",
+        db.query({"SELECT s.session_id, s.started_at, IFNULL(s.session_type = 10, 0), l.lap_time",
+                  "FROM sessions this",
                   "JOIN sessions s USING (track_name, car_name) JOIN laps l ON l.session_id = s.session_id",
                   "WHERE this.session_id = ?1 AND s.game IS this.game AND s.imported_reference = 0",
-                  "AND IFNULL(s.session_type = 10, 0) = IFNULL(this.session_type = 10, 0)",  // traffic, fuel
                   "AND IFNULL(l.car_name, s.car_name) = this.car_name",
                   "AND l.track_layout IS (SELECT track_layout FROM laps WHERE session_id = ?1 LIMIT 1) AND",
                   is_good_lap, "AND NOT", began_slowly, "AND l.visited_pit_lane = 0 AND NOT", is_wet_lap,
                   "ORDER BY s.started_at, s.session_id, l.lap_number"},
                  session_id));
-    while (auto lap = TRY(laps.next<std::int64_t, std::int64_t, float>())) {
-        const auto& [session, started_at, lap_time] = *lap;
+    while (auto lap = TRY(laps.next<std::int64_t, std::int64_t, bool, float>())) {
+        const auto& [session, started_at, is_race, lap_time] = *lap;
         if (sessions.empty() || sessions.back().session_id != session)
-            sessions.push_back({session, started_at, {}});
+            sessions.push_back({session, started_at, is_race, {}});
         sessions.back().lap_times.push_back(lap_time);
     }
     return sessions;

@@ -81,10 +81,11 @@ Result<bool> has_driven_layout(Database& db, const TrackName& track, std::string
 struct SessionLapTimes {
     std::int64_t session_id = 0;
     std::int64_t started_at = 0;
+    bool is_race = false;
     std::vector<float> lap_times;  // seconds
 };
 // How the driver came to the lap times of this session: all that was driven with the same car on the same
-// track in the dry, oldest first. A race is compared with races, and nothing else is.
+// track in the dry, oldest first.
 Result<std::vector<SessionLapTimes>> get_improvement_history(Database& db, std::int64_t session_id);
 
 }

@@ -5,12 +5,16 @@
 
 namespace driving {
 
-// Where the best laps of a driver's sessions on one track are heading.
+// Where the best laps of a driver's sessions on one track are heading, and what he has gained: a figure that
+// his list of sessions gives him, too.
 struct Improvement {
     enum class Trend : std::uint8_t { insufficient, improving, plateau, declining };
 
     Trend trend = Trend::insufficient;
-    double per_session = 0, total = 0;  // s; negative: faster
+    // s; negative: faster. From the first session's best lap to the best of all; of who gets slower, from
+    // that to the last session's.
+    double total = 0;
+    std::size_t sessions = 0;
 };
 constexpr auto description(Of<Improvement::Trend>) {
     return enumeration("ImprovementTrend", "insufficient", "improving", "plateau", "declining");
@@ -20,11 +24,10 @@ constexpr auto description(Of<Improvement>) {
 }
 
 // `sessions`: oldest first, each with a lap.
-[[nodiscard]] Improvement improvement_of(std::span<const database::SessionLapTimes> sessions);
-// Those that say where he is heading now: who has learned the track months ago gains nothing today. Those of
-// one evening are one, however often he has begun anew.
-[[nodiscard]] std::vector<database::SessionLapTimes> lately(
-    std::span<const database::SessionLapTimes> sessions);
-[[nodiscard]] float best_lap(const database::SessionLapTimes& session);
+[[nodiscard]] Improvement improvement_since_first(std::span<const database::SessionLapTimes> sessions);
+// Where he is heading now: who has learned the track months ago gains nothing today. The sessions of one
+// evening are one to judge by, however often he has begun anew.
+[[nodiscard]] Improvement improvement_lately(std::span<const database::SessionLapTimes> sessions);
+[[nodiscard]] float best_of(std::span<const database::SessionLapTimes> sessions);  // 0: none
 
 }

@@ -19,7 +19,6 @@ namespace driving {
 using coaching::CoachingMessage;
 using coaching::Priority;
 using coaching::Trigger;
-using database::SessionLapTimes;
 
 namespace {
 
@@ -27,12 +26,12 @@ bool is_on(const SessionReview& review, std::string_view category) {
     return coaching::coaching_level_category_allowed(review.coaching, 5, category);
 }
 
-std::optional<CoachingMessage> progress_line(std::span<const SessionLapTimes> sessions) {
+std::optional<CoachingMessage> progress_line(const Improvement& improvement) {
     using enum Improvement::Trend;
-    const auto [trend, per_session, total] = improvement_of(sessions);
+    const auto& [trend, total, sessions] = improvement;
     if (trend == insufficient) return std::nullopt;
     CoachingMessage line{.key = "improve.plateau",
-                         .values = {{"sessions", std::to_string(sessions.size())}},
+                         .values = {{"sessions", std::to_string(sessions)}},
                          .priority = Priority::medium,
                          .expiry_s = 8,
                          .trigger = Trigger::session_review,
@@ -44,7 +43,6 @@ std::optional<CoachingMessage> progress_line(std::span<const SessionLapTimes> se
         line.expiry_s = 6;
     } else if (trend == declining) {
         line.key = "improve.declining";
-        line.values.push_back({"rate_abs", fmt::format("{:.3f}", per_session)});
         line.priority = Priority::high;
         line.expiry_s = 10;
     }
@@ -104,7 +102,8 @@ void review_session(const SessionReview& review, database::Database& db) {
     if (history && !history->empty() && history->back().session_id == review.session) {
         log_info("Session recorded: {} laps, best {:.3f}s, consistency {}%", stats->total_laps,
                  stats->best_lap_time, consistency_score(history->back().lap_times));
-        if (auto line = progress_line(lately(*history)); line && is_on(review, "level5_improvement"))
+        if (auto line = progress_line(improvement_lately(*history));
+            line && is_on(review, "level5_improvement"))
             words.push_back(std::move(*line));
     }
     constexpr int enough_laps = 5;

@@ -113,13 +113,14 @@ TEST_F(SessionHistory, progress_is_seen_in_sessions_that_can_be_compared) {
     const std::int64_t race = start({});
     drive({.session = race, .time = 103});
     ASSERT_TRUE(db.run("UPDATE sessions SET session_type = 10 WHERE session_id = ?1", race));
-    EXPECT_EQ(get_improvement_history(db, race).value().size(), 1) << "fuel and traffic are no decline";
     const std::int64_t last = start({});
     drive({.session = last, .time = 99});
     const auto history = get_improvement_history(db, last).value();
-    ASSERT_EQ(history.size(), 2);
+    ASSERT_EQ(history.size(), 3);
     EXPECT_THAT(history[0].lap_times, ElementsAre(101, 100));
-    EXPECT_EQ(history[1].session_id, last);
+    EXPECT_THAT(history,
+                ElementsAre(Field(&SessionLapTimes::is_race, false), Field(&SessionLapTimes::is_race, true),
+                            Field(&SessionLapTimes::session_id, last)));
 }
 
 }

@@ -108,11 +108,12 @@ TEST_F(Review, the_plan_is_about_what_the_corner_coach_begins_with) {
 
 TEST_F(Review, from_the_fifth_session_on_the_driver_hears_where_he_is_going) {
     for (const std::int32_t time : {95'000, 94'500, 94'000, 93'600}) EXPECT_EQ(say(drive_session(time)), "");
-    EXPECT_EQ(say(drive_session(93'000)), "You're getting faster here, by 1.96 seconds over 5 sessions.");
+    EXPECT_EQ(say(drive_session(93'000)), "You're getting faster here, by 2.00 seconds over 5 sessions.");
 }
 
 // s; an ordinary lap is a second slower than the best, unless it is named.
-Improvement::Trend trend_of(const std::vector<float>& bests, std::optional<float> ordinary = {}) {
+std::vector<database::SessionLapTimes> evenings(const std::vector<float>& bests,
+                                                std::optional<float> ordinary = {}) {
     constexpr std::int64_t a_day = 86'400;
     std::vector<database::SessionLapTimes> sessions;
     for (const float best : bests) {
@@ -120,7 +121,10 @@ Improvement::Trend trend_of(const std::vector<float>& bests, std::optional<float
         const auto evening = static_cast<std::int64_t>(sessions.size());
         sessions.push_back({.started_at = evening * a_day, .lap_times = {usual, best, usual}});
     }
-    return improvement_of(lately(sessions)).trend;
+    return sessions;
+}
+Improvement::Trend trend_of(const std::vector<float>& bests, std::optional<float> ordinary = {}) {
+    return improvement_lately(evenings(bests, ordinary)).trend;
 }
 
 // Whoever gains or loses less than one evening differs from the next hears nothing of it.
@@ -139,14 +143,43 @@ TEST(Improvement, is_told_from_chance) {
 }
 
 TEST(Improvement, counts_evenings_however_often_he_began_anew) {
-    std::vector<database::SessionLapTimes> sessions;
-    for (const std::int64_t hour : {0, 1, 3, 5, 24, 25}) {
-        const auto lap = static_cast<float>(100 + hour);
-        sessions.push_back({.started_at = 3600 * hour, .lap_times = {lap}});
-    }
-    const auto evenings = lately(sessions);
-    ASSERT_EQ(evenings.size(), 2U);
-    EXPECT_EQ(evenings[0].lap_times, (std::vector<float>{100, 101, 103, 105}));
+    const auto begun_every = [](std::int64_t hours) {
+        auto sessions = evenings({155, 154, 153, 152, 151, 150});
+        std::int64_t start = 0;
+        for (auto& session : sessions) session.started_at = 3600 * hours * start++;
+        return sessions;
+    };
+    EXPECT_EQ(improvement_lately(begun_every(2)).trend, Improvement::Trend::insufficient);
+    EXPECT_EQ(improvement_lately(begun_every(5)).trend, Improvement::Trend::improving);
+}
+
+// He has the same list, and a pocket calculator.
+TEST(Improvement, is_what_his_list_of_sessions_says) {
+    const auto total = [](const std::vector<float>& bests) {
+        const Improvement first = improvement_since_first(evenings(bests)),
+                          lately = improvement_lately(evenings(bests));
+        EXPECT_NE(lately.trend, Improvement::Trend::insufficient);
+        EXPECT_EQ(lately.sessions, bests.size());
+        EXPECT_EQ(first.total, lately.total);
+        return lately.total;
+    };
+    EXPECT_EQ(total({155, 153, 151.5F, 150.75F, 150.5F, 150.25F, 150}), -5) << "he learned fast at first";
+    EXPECT_EQ(total({155, 153, 151.5F, 150.5F, 150, 150.25F}), -5) << "the last one was not the best";
+    EXPECT_EQ(total({147, 147.4F, 147.5F, 148, 148.25F}), 1.25);
+}
+
+TEST(Improvement, goes_on_after_a_race) {
+    auto sessions = evenings({155, 154, 153, 152, 151, 150});
+    sessions.push_back(
+        {.started_at = sessions.back().started_at + 3600, .is_race = true, .lap_times = {153}});
+    const auto has_gained = [&](double time) {
+        const Improvement found = improvement_lately(sessions);
+        EXPECT_EQ(found.trend, Improvement::Trend::improving);
+        EXPECT_EQ(found.total, -time);
+    };
+    has_gained(5);
+    sessions.back().lap_times = {149.5F};
+    has_gained(5.5);
 }
 
 TEST(Improvement, is_that_of_the_last_months) {
