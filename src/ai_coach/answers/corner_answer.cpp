@@ -13,7 +13,7 @@ namespace {
 
 using Speeds = SessionSummary::Speeds;
 
-constexpr std::string_view fine = "voice.corner_ok";
+constexpr std::string_view fine = "voice.corner_ok", brake_later = "loop.practice.brake_later";
 
 struct Phase {
     float Speeds::*speed;
@@ -43,12 +43,19 @@ struct Finding {
 };
 
 Finding judge(const Phase& phase, const SessionSummary::Corner& passes) {
+    constexpr float noticeable_s = 0.2F, noticeable_m = 3;
     const float faster = passes.usual.*phase.speed - passes.best.*phase.speed, gap = std::fabs(faster);
     if (!(gap >= 1)) return {};
-    // Harder on the brake is not what made the difference, and he may well be too early on it already.
-    if (phase.speed == &Speeds::entry && faster > 0 && passes.best_braked_earlier) return {};
     const auto band =
         static_cast<std::size_t>(std::ranges::count_if(phase.bands, [&](float from) { return gap > from; }));
+    // No two passes are the same, and only a poor exit costs its time behind the corner.
+    const bool is_poor_exit = phase.speed == &Speeds::exit && faster < 0 && band > 1;
+    if (passes.lost < noticeable_s && !is_poor_exit) return {};
+    // Where the best pass braked at another place, the pressure did not make the difference.
+    if (phase.speed == &Speeds::entry) {
+        if (faster > 0 && passes.best_braked_later < -noticeable_m) return {};
+        if (faster < 0 && passes.best_braked_later > noticeable_m) return {band, brake_later, gap};
+    }
     std::string_view key = (faster > 0 ? phase.too_fast : phase.too_slow)[band > 0 ? band - 1 : 0];
     if (key == "apex.moderate_overslowing" && gap > 4.5F) key = "apex.moderate_tooslow";
     return {key == fine ? 0 : band, key, gap};
@@ -68,7 +75,10 @@ std::string corner_answer(std::uint64_t number, const std::optional<SessionSumma
     const std::string gap = fmt::format("{:.0f}", worst.gap);
     const std::string gap_text = worst.gap >= 25 ? texts.translate("fmt.a_lot") : gap + " km/h";
     const auto speed = [](float kmh) { return fmt::format("{} km/h", saturated<std::uint32_t>(kmh)); };
+    constexpr float boldest_m = 25;  // nobody dares more from one lap to the next
+    const float later_m = std::min(passes->best_braked_later, boldest_m);
     return texts.translate(worst.key, {corner,
+                                       {"m", fmt::format("{:.0f}", later_m)},
                                        {"val", gap_text},
                                        {"speed", gap_text},
                                        {"diff", gap},

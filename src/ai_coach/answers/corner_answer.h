@@ -7,7 +7,7 @@ class Texts;
 
 namespace ai_coach {
 
-// One word about the phase in which the last pass differs most from the best.
+// One word about the phase in which his passes differ most from the best.
 [[nodiscard]] std::string corner_answer(std::uint64_t number,
                                         const std::optional<SessionSummary::Corner>& passes,
                                         const Texts& texts);

@@ -130,10 +130,12 @@ std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFac
     const auto speeds = [](const database::CornerPass& pass) {
         return Summary::Speeds{pass.entry_speed, pass.apex_speed, pass.exit_speed};
     };
-    constexpr float earlier_m = 3;
     const auto& [usual, best] = std::tie((*found)->usual, (*found)->best);
-    return Summary::Corner{speeds(usual), speeds(best),
-                           best.brake_point > 0 && best.brake_point + earlier_m < usual.brake_point};
+    const bool braked = usual.brake_point > 0 && best.brake_point > 0;
+    return Summary::Corner{.usual = speeds(usual),
+                           .best = speeds(best),
+                           .lost = usual.time_in_corner - best.time_in_corner,
+                           .best_braked_later = braked ? best.brake_point - usual.brake_point : 0};
 }
 
 std::string trend_text(const driving::Improvement& improvement) {
@@ -183,10 +185,10 @@ bool may_name(const settings::CoachingConfig& chosen, coaching::LoopAction actio
            && coaching::coaching_level_category_allowed(config, row_of(action).level, "loop_action");
 }
 
-// What the corner coach works on in this session, in its own words. Until a habit shows, that is what he
-// opened it with.
-void add_lesson(Summary& facts, const Stored& stored, const telemetry::TelemetryData& frame,
-                const FactSources& from, std::optional<bool> is_wet) {
+// What the corner coach works on in this session, in its own words: what costs the most, and at the corner
+// that he asks about. Until a habit shows, that is what he opened it with.
+void add_lessons(Summary& facts, const VoiceCommand& question, const Stored& stored,
+                 const telemetry::TelemetryData& frame, const FactSources& from, std::optional<bool> is_wet) {
     auto habits = load_session_losses(*stored.reader.lock(), stored.session, is_wet);
     if (habits && habits->empty() && !frame.is_wet())
         habits = load_last_session_losses(*stored.reader.lock(), {.session_id = stored.session,
@@ -195,14 +197,19 @@ void add_lesson(Summary& facts, const Stored& stored, const telemetry::Telemetry
                                                                   .layout = frame.track_layout});
     const auto segments = from.coaching.segments.get();
     for (database::CauseLossRow& habit : habits.value_or(std::vector<database::CauseLossRow>())) {
+        const bool is_asked_about =
+            question.kind == VoiceCommand::Kind::corner && std::cmp_equal(habit.segment, question.corner);
+        if (facts.top_weakness && !is_asked_about) continue;
         habit.corner_name = coaching::name_today(habit, *segments).value_or(habit.corner_name);
         const auto found = coaching::stored_lesson(habit, from.texts);
         if (!found) continue;
-        if (may_name(from.settings()->coaching, found->advice.action)) {
-            facts.top_weakness = {.kind = habit.corner_name, .details = found->text, .advice = found->text};
-            return;
+        if (!may_name(from.settings()->coaching, found->advice.action)) {
+            facts.has_weakness_that_is_off = true;
+            continue;
         }
-        facts.has_weakness_that_is_off = true;
+        if (is_asked_about && facts.corner_lesson.empty()) facts.corner_lesson = found->text;
+        if (!facts.top_weakness)
+            facts.top_weakness = {.kind = habit.corner_name, .details = found->text, .advice = found->text};
     }
 }
 
@@ -261,7 +268,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     add_live_facts(facts, live);
     if (question.kind == VoiceCommand::Kind::corner)
         facts.corner = corner_passes(stored, live, question.corner);
-    add_lesson(facts, stored, *frame, from, is_wet);
+    add_lessons(facts, question, stored, *frame, from, is_wet);
     if (!facts.top_weakness && driving->top_weakness && stats.valid_laps > 0)
         facts.top_weakness = weakness_of(*driving->top_weakness, from.texts);
     if (stats.valid_laps <= 0)

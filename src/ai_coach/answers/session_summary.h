@@ -27,7 +27,8 @@ struct SessionSummary {
     };
     struct Corner {
         Speeds usual, best;
-        bool best_braked_earlier = false;  // and so was slower on the way in
+        float lost = 0;               // in the corner alone
+        float best_braked_later = 0;  // m
     };
     struct Fuel {
         std::optional<float> litres, laps, burn_per_lap, last_lap_burn;
@@ -93,6 +94,7 @@ struct SessionSummary {
     bool has_weakness_that_is_off = false;  // the driver does not want to hear of it
     std::optional<float> optimal_lap;
     std::optional<Corner> corner;  // that was asked about
+    std::string corner_lesson;     // what the corner coach works on there, in its words
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
     std::optional<Place> place;

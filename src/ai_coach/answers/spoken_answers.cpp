@@ -259,7 +259,9 @@ std::optional<std::string> answer_from_facts(const VoiceCommand& question,
         case status: return status_answer(*session, texts);
         case focus: return focus_answer(*session, texts);
         case why_slow: return why_slow_answer(*session, texts);
-        case corner: return corner_answer(question.corner, session->corner, texts);
+        case corner:
+            return session->corner_lesson.empty() ? corner_answer(question.corner, session->corner, texts)
+                                                  : session->corner_lesson;
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
         case tires:
             return tyre_answer(session->tyres.value_or(Summary::Tyres{}), question.words == "pressures",

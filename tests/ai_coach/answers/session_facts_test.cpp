@@ -93,6 +93,7 @@ TEST_F(SessionFacts, the_focus_is_what_the_corner_coach_works_on) {
     lose(2, "loop.action.no_such_thing", 2, "{}");
     EXPECT_THAT(answer({focus}), AllOf(HasSubstr("Turn 1"), HasSubstr("20 meters")));
     EXPECT_THAT(answer({why_slow}), HasSubstr("Turn 1"));
+    EXPECT_THAT(answer({corner, 1}), AllOf(HasSubstr("Turn 1"), HasSubstr("20 meters")));
     config->coaching.enabled = false;
     EXPECT_THAT(answer({focus}), HasSubstr("Turn 1")) << "the coach is silent, and he asks";
 
@@ -265,7 +266,7 @@ TEST_F(SessionFacts, who_was_slower_into_a_corner_by_braking_earlier_did_not_bra
                                               {}));
     };
     for (const auto& [corner, brake_point_of_best] : {std::pair<std::uint8_t, float>(1, 165), {2, 195}}) {
-        pass(corner, 170, 9.3F, 196);
+        pass(corner, 170, 9.7F, 196);
         pass(corner, 152, 9.2F, brake_point_of_best);
     }
     EXPECT_THAT(answer({corner, 1}), testing::Not(HasSubstr("9 km/h")));

@@ -36,6 +36,7 @@ const Texts texts{1,
                      {"corner.turn_n", {"T{n}"}},
                      {"voice.no_corner_data", {"no {corner}"}},
                      {"entry.significant_brake_harder", {"harder {val}"}},
+                     {"loop.practice.brake_later", {"{corner} {m} m later"}},
                      {"apex.moderate_tooslow", {"{speed}: {cur} for {opt}"}}}}}};
 
 std::string answer(VoiceCommand::Kind kind, const Summary& session) {
@@ -130,10 +131,18 @@ TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {
         {{-5, -5, -1}, "5 km/h: 80 km/h for 85 km/h"},
         {{10, 7, 8}, "apex.significant_poorline"},
     };
-    for (const auto& [by, expected] : faster_by)
-        EXPECT_EQ(answer(corner, {.corner = Summary::Corner{{125 + by.entry, 85 + by.apex, 141 + by.exit},
-                                                            {125, 85, 141}}}),
-                  expected);
+    const auto judged = [](const Summary::Speeds& by, float lost, float later_m = 0) {
+        const Summary::Speeds usual{125 + by.entry, 85 + by.apex, 141 + by.exit};
+        return answer(corner, {.corner = Summary::Corner{usual, {125, 85, 141}, lost, later_m}});
+    };
+    for (const auto& [by, expected] : faster_by) EXPECT_EQ(judged(by, 0.3F), expected);
+
+    EXPECT_EQ(judged({-11, 0, -3}, 0.13F, 6), "voice.corner_ok") << "it costs nothing worth a word";
+    EXPECT_EQ(judged({-2, 0, -9}, 0.13F), "exit.significant_late") << "the straight pays for it";
+    EXPECT_EQ(judged({-11, 0, 0}, 0.3F, 6), "T7 6 m later")
+        << "softer from the same place, he would run wide";
+    EXPECT_EQ(judged({11, 0, 0}, 0.3F, -6), "voice.corner_ok");
+    EXPECT_EQ(answer(corner, {.corner_lesson = "Let the brake go sooner."}), "Let the brake go sooner.");
     EXPECT_EQ(answer(corner, {}), "no T7");
 }
 
