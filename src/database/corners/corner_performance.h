@@ -69,6 +69,7 @@ constexpr auto description(Of<CornerSpeedSummary>) {
                   field<&C::best_entry_speed>(), field<&C::avg_apex_speed>(), field<&C::best_apex_speed>(),
                   field<&C::avg_exit_speed>(), field<&C::best_exit_speed>(), field<&C::sample_count>());
 }
+// Of laps that count, and in the dry, unless he has only driven in the wet.
 Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, const TrackName& track,
                                                                  const CarName& car,
                                                                  std::optional<std::string_view> game,

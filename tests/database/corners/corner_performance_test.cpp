@@ -67,6 +67,27 @@ TEST_F(CornerPerformanceTest, a_lap_through_the_pits_costs_no_time_in_its_corner
     EXPECT_EQ(shown(), std::pair(std::size_t{0}, std::size_t{0}));
 }
 
+TEST_F(CornerPerformanceTest, neither_rain_nor_a_cut_makes_a_corner_hard) {
+    ASSERT_TRUE(db.run("UPDATE laps SET is_wet = 1"));
+    drive(named({"La Source"}));
+    const auto apex = [&] {
+        return get_corner_speed_summary(db, {"spa"}, {"a"}, "acc")->at(0).avg_apex_speed;
+    };
+    EXPECT_EQ(apex(), 80) << "all that he knows is rain";
+    ASSERT_TRUE(
+        db.run("INSERT INTO laps (lap_id, session_id, lap_number, is_valid, excluded_from_coaching) "
+               "VALUES (2, 1, 2, 1, 0), (3, 1, 3, 0, 0), (4, 1, 4, 1, 1)"));
+    for (const std::int64_t lap : {2, 3, 4})
+        ASSERT_TRUE(insert_corner_performance(db,
+                                              {.track_name = "spa",
+                                               .car_name = "a",
+                                               .corner_number = 1,
+                                               .lap_id = lap,
+                                               .apex_speed = lap == 2 ? 90.F : 30.F},
+                                              {}));
+    EXPECT_EQ(apex(), 90);
+}
+
 TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
     CornerPerformance corner{.track_name = "spa", .car_name = "a", .corner_number = 1, .apex_speed = 5};
     EXPECT_TRUE(insert_corner_performance(db, corner, {})->has_value());
