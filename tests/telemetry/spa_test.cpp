@@ -20,6 +20,9 @@ namespace {
 struct Row {
     std::string_view game, track = "spa";
     int timed_sectors = 3;
+    // ms. A game that times none itself, or not in the frame in which it turns, leaves it to the reader,
+    // which sees a frame every 100 ms here.
+    int sector_error = 200;
     bool has_standings = true;
     // m into the lap. A game that counts the metres of the whole drive leaves it to the reader to see where
     // laps begin, and it sees a frame every 100 ms here.
@@ -31,12 +34,12 @@ struct Row {
 };
 constexpr std::array rows{
     Row{.game = "acc", .line = simulator::acc_spa.line, .first_car = simulator::acc_car_id(0)},
-    Row{.game = "ac", .has_standings = false, .shown_behind_finish = 4},
+    Row{.game = "ac", .sector_error = 1, .has_standings = false, .shown_behind_finish = 4},
     Row{.game = "ac_evo", .timed_sectors = 0, .has_standings = false},
-    Row{.game = "raceroom"},
+    Row{.game = "raceroom", .sector_error = 1},
     Row{.game = "lmu", .distance_error = 2},
     Row{.game = "iracing"},
-    Row{.game = "f1", .timed_sectors = 2, .shown_behind_finish = 0},
+    Row{.game = "f1", .timed_sectors = 2, .sector_error = 1, .shown_behind_finish = 0},
     Row{.game = "ams2"},
     Row{.game = "forza",
         .track = "forza_530",
@@ -96,7 +99,8 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
         const auto read = game.step();
         ASSERT_TRUE(read) << read.error().text() << " at " << game.time;
         lap_times.insert(read->last_lap_time_ms);
-        sector_times.insert(read->last_sector_time);
+        const bool is_exact = read->times_sectors && read->sector_index != before.sector_index;
+        if (is_exact || GetParam().sector_error > 1) sector_times.insert(read->last_sector_time);
         const simulator::CarState truth = game.drive.at(game.time).cars[player];
         const double lap_length = simulator::spa().length();
         const double place = std::fmod(truth.metres + GetParam().line * lap_length, lap_length);
@@ -131,11 +135,11 @@ TEST_P(InEveryGame, two_laps_of_spa_look_the_same) {
 
     for (const double time : game.lap_times())
         EXPECT_LE(distance(lap_times, static_cast<std::int32_t>(std::lround(time * 1000))), 1);
-    // A game that does not time its sectors leaves it to the reader, which sees a frame every 100 ms here.
     for (const Happening& happening : game.drive.happenings()) {
         if (happening.car != static_cast<int>(player)) continue;
         if (happening.what == Happening::What::sector && *happening.sector <= GetParam().timed_sectors) {
-            EXPECT_LE(distance(sector_times, *happening.time_ms), 200) << *happening.sector;
+            EXPECT_LE(distance(sector_times, *happening.time_ms), GetParam().sector_error)
+                << *happening.sector;
         }
     }
     if (GetParam().has_standings) expect_standings(GetParam(), before, game.drive.at(game.time));

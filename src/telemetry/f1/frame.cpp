@@ -72,6 +72,7 @@ void fill_lap(TelemetryData& frame, const Packets& packets) {
     frame.lap_number = lap[l::lap] + has_finished(packets, packets.player());
     frame.distance = on_the_road(packets, packets.player()).distance;
     frame.sector_index = lap[l::sector];
+    frame.times_sectors = true;
     if (frame.sector_index == 1) frame.last_sector_time = milliseconds(lap, l::first_sector);
     if (frame.sector_index == 2) frame.last_sector_time = milliseconds(lap, l::second_sector);
     frame.is_valid_lap = lap[l::is_invalid] == 0;

@@ -161,6 +161,7 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.lap_number = std::clamp(page[page::completed_laps], 0, 100'000) + 1;
     const auto sector = sector_index(page[page::sector]);
     frame.sector_index = memory.sector = sector.value_or(memory.sector);
+    frame.times_sectors = true;
     if (sector) frame.last_sector_time = driven_milliseconds(last_sector(page, *sector)).value_or(0);
     frame.last_lap_time_ms = driven_milliseconds(page[page::last_lap]).value_or(0);
     frame.current_lap_time_ms = driven_milliseconds(page[page::lap_time]).value_or(0);
