@@ -9,8 +9,11 @@ public:
     void see(const Moment& moment);
 
     [[nodiscard]] std::uint32_t runs() const { return runs_; }
-    // Means, 0 without a run
+    // Means, 0 without a run: of all straights, and of those on which the car came to its terminal speed
     [[nodiscard]] float wasted_m() const { return wasted_sum_ / static_cast<float>(std::max(runs_, 1U)); }
+    [[nodiscard]] float terminal_m() const {
+        return wasted_sum_ / static_cast<float>(std::max(plateaus_, 1U));
+    }
     [[nodiscard]] float terminal_kmh() const {
         return speed_sum_ / static_cast<float>(std::max(plateaus_, 1U));
     }

@@ -44,7 +44,7 @@ struct SetupMetrics {
     float kerb_severity_peak = 0;  // only of a window
 
     // The last
-    float straight_wasted_m = 0, terminal_speed_kmh = 0;
+    float straight_wasted_m = 0, terminal_speed_m = 0, terminal_speed_kmh = 0;
     std::uint32_t straight_run_count = 0;
     float steering_smoothness = 50;  // 0 to 100
     float steering_response_delay_ms = 0;

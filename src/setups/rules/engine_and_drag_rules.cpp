@@ -11,7 +11,7 @@ IssueList too_much_drag(const Window& window) {
          .severity = high_if(window.straight_wasted_m > 300),
          .confidence = 80,
          .affected_area = "Straight Line Speed",
-         .description = window.describe("drag_limited", {{"m", decimals(window.straight_wasted_m, 0)},
+         .description = window.describe("drag_limited", {{"m", decimals(window.terminal_speed_m, 0)},
                                                          {"kmh", decimals(window.terminal_speed_kmh, 0)}}),
          .recommendation = window.advise_for_session("drag_limited"),
          .action = decrease(RearWing),

@@ -33,6 +33,7 @@ void read_evidence(SetupMetrics& sample, const evidence::Collector& collector) {
     sample.abs_level = stint.abs_level;
     sample.ride_height_mm = stint.ride_height_mm;
     sample.straight_wasted_m = stint.straights.wasted_m();
+    sample.terminal_speed_m = stint.straights.terminal_m();
     sample.terminal_speed_kmh = stint.straights.terminal_kmh();
     sample.straight_run_count = stint.straights.runs();
 

@@ -69,9 +69,12 @@ TEST_F(Detectors, measure_what_is_left_of_a_straight_at_terminal_speed) {
     EXPECT_EQ(straights.runs(), 2);
     EXPECT_NEAR(straights.wasted_m(), 250, 5);
     EXPECT_EQ(straights.terminal_kmh(), 180);
+    straight(1000, 600, 600);
+    EXPECT_NEAR(straights.wasted_m(), 167, 5);
+    EXPECT_NEAR(straights.terminal_m(), 250, 5);
 
     straight(4550, 600, 350, 1000);
-    EXPECT_EQ(straights.runs(), 2) << "the distance dropped without a new lap";
+    EXPECT_EQ(straights.runs(), 3) << "the distance dropped without a new lap";
 }
 
 TEST_F(Detectors, count_cuts_half_a_second_apart_once) {
