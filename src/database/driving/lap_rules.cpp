@@ -19,6 +19,11 @@ bool is_clean_flying_lap(const LapData& lap) {
     return lap.is_valid && !lap.excluded_from_coaching && !driven.is_pit_lap();
 }
 
+bool counts_in_results(const LapData& lap) {
+    return is_clean_timed_lap(lap)
+           || (lap.is_valid && lap.lap_time > 0 && lap.exclusion_reason == "first_lap");
+}
+
 bool lends_sectors(const LapData& lap) {
     return !lap.excluded_from_coaching || lap.exclusion_reason == "pit_lap"
            || lap.exclusion_reason == "first_lap";

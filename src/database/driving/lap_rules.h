@@ -22,6 +22,9 @@ inline constexpr std::string_view had_one_weather = "l.weather_turned = 0";
 // Timed, valid, and good enough to learn from.
 inline constexpr std::string_view is_good_lap =
     "(l.is_valid = 1 AND l.lap_time > 0 AND l.excluded_from_coaching = 0)";
+inline constexpr std::string_view is_good_or_first_lap =
+    "(l.is_valid = 1 AND l.lap_time > 0 AND (l.excluded_from_coaching = 0 OR l.exclusion_reason = "
+    "'first_lap'))";
 // As `telemetry::DrivenLap` says it
 inline constexpr std::string_view began_slowly = "(IFNULL(l.start_speed, 0) > 0 AND l.start_speed < 50)";
 
@@ -33,6 +36,9 @@ inline constexpr std::string_view layout_of_session =
 // All of these, and no visit to the pit lane.
 [[nodiscard]] bool is_clean_timed_lap(const LapData& lap);
 [[nodiscard]] bool is_clean_flying_lap(const LapData& lap);  // the same, whatever its time
+
+// Also the first one of a race: nothing to learn from, but after a rolling start it may be the quickest.
+[[nodiscard]] bool counts_in_results(const LapData& lap);
 
 // Not excluded, or only for its way through the pits or for the start: it still has sectors to go by.
 [[nodiscard]] bool lends_sectors(const LapData& lap);

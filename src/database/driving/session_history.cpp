@@ -79,8 +79,8 @@ Result<std::vector<SessionInfo>> list_sessions(Database& db, const SessionFilter
     std::erase(games, "");
     auto sessions = TRY(db.rows<SessionInfo>(
         {"SELECT s.session_id, s.track_name, s.car_name, s.started_at, COUNT(l.lap_time),",
-         "IFNULL(MIN(l.lap_time) FILTER (WHERE", is_good_lap, "), 0), IFNULL(AVG(l.lap_time) FILTER (WHERE",
-         is_good_lap, "), 0),",
+         "IFNULL(MIN(l.lap_time) FILTER (WHERE", is_good_or_first_lap,
+         "), 0), IFNULL(AVG(l.lap_time) FILTER (WHERE", is_good_lap, "), 0),",
          // For the spread: SQLite may have been built without a square root
          "IFNULL(AVG(l.lap_time * l.lap_time) FILTER (WHERE", is_good_lap, "), 0), s.game, s.session_type,",
          layout_of_session,

@@ -10,10 +10,10 @@ namespace database {
 
 namespace {
 
-std::optional<std::int64_t> best_clean_lap(const std::vector<LapData>& laps) {
+std::optional<std::int64_t> best_lap(const std::vector<LapData>& laps, bool (*counts)(const LapData&)) {
     const LapData* best = nullptr;
     for (const LapData& lap : laps)
-        if (is_clean_timed_lap(lap) && (!best || lap.lap_time < best->lap_time)) best = &lap;
+        if (counts(lap) && (!best || lap.lap_time < best->lap_time)) best = &lap;
     return best ? std::optional(best->lap_id) : std::nullopt;
 }
 
@@ -30,7 +30,8 @@ Result<SessionReport> get_session_report(Database& db, std::int64_t session_id, 
         TRY((db.row<std::string, std::string, std::optional<std::string>>(
             "SELECT track_name, car_name, game FROM sessions WHERE session_id = ?1", session_id)));
     report.laps = TRY(get_session_laps(db, session_id));
-    report.map_lap_id = report.best_lap_id = best_clean_lap(report.laps);
+    report.best_lap_id = best_lap(report.laps, counts_in_results);
+    report.map_lap_id = best_lap(report.laps, is_clean_timed_lap);
     report.is_wet = TRY(get_wet_sessions(db, session_id)).contains(session_id);
     if (report.map_lap_id) report.map_trace = TRY(get_lap_map_points(db, *report.map_lap_id));
     report.coaching_tips = TRY(get_session_coaching_tips(db, session_id, level));

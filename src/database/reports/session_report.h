@@ -15,7 +15,7 @@ struct SessionReport {
     std::string track;
     std::string car;
     std::optional<std::string> game;
-    std::optional<std::int64_t> best_lap_id;  // of the clean laps
+    std::optional<std::int64_t> best_lap_id;  // as the game has it: also a race's first
     std::optional<std::int64_t> map_lap_id;
     std::vector<LapData> laps;
     std::vector<MapPoint> map_trace;

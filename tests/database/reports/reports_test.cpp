@@ -49,6 +49,18 @@ TEST_F(Reports, the_first_of_the_best_clean_laps_gives_the_map) {
     EXPECT_FALSE(get_session_report(db, 2, level));
 }
 
+TEST_F(Reports, a_race_s_first_lap_may_be_its_best_but_is_no_model) {
+    start({.type = 10});
+    const auto first = drive({.time = 99, .excluded = "first_lap"}), second = drive({.time = 105});
+    drive({.time = 98, .valid = false, .excluded = "first_lap"});
+    drive({.time = 97, .excluded = "off_track"});
+    const auto report = get_session_report(db, 1, level).value();
+    EXPECT_EQ(report.best_lap_id, first);
+    EXPECT_EQ(report.map_lap_id, second);
+    const auto listed = list_sessions(db, {.without_tips = true}).value().at(0);
+    EXPECT_EQ(std::pair(listed.best_lap_time, listed.average_lap_time), std::pair(99.0, 105.0));
+}
+
 TEST_F(Reports, consistency_and_progression) {
     start({});
     const auto session = start({});
