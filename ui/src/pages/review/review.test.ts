@@ -7,7 +7,7 @@ import { cornerName, secondsOf } from "../../parts/figures";
 import { texts } from "../../state/texts.svelte";
 import { against, allCorners, bestPasses, compared, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
-import { adviceFor, coachedCorner, cornerSaid, cornersOf, type Report, spreadOf } from "./session/report";
+import { adviceFor, coachedCorner, cornerSaid, cornersOf, type Report, spreadOf, usualLoss } from "./session/report";
 
 test.each([
   ["2:17.5", 137.5],
@@ -27,6 +27,12 @@ test("neither a first pass nor an abandoned lap counts for a corner's loss", () 
   const corners = cornersOf({ ...report, corner_performance: [pass(1, 0), pass(2, 0.4), pass(3, 0), pass(99, 30)] });
   expect(corners.map(({ loss }) => loss)).toEqual([0.2]);
 });
+
+test.each([
+  ["a spin costs one lap", [0.07, 8, 0.05, 0.06], 0.06],
+  ["one of two", [8, 0.05], 0.05],
+  ["a mistake on two of five", [1, 0, 0, 1, 0], 0.4],
+])("what a corner costs a lap: %s", (_, losses, cost) => expect(usualLoss(losses)).toBeCloseTo(cost));
 
 test("one lap has no spread", () => expect([spreadOf([149]), spreadOf([149, 151])]).toEqual([undefined, 1]));
 

@@ -1,7 +1,7 @@
 import { type Answer, program } from "../../../bridge/program";
 import { between, ownSamples, placeOf } from "../../../parts/along";
 import { cornerName, distance as inOwnUnit } from "../../../parts/figures";
-import { type Corner, cornersOf, mean, type Report, timedLaps, whyNot } from "../session/report";
+import { type Corner, cornersOf, type Report, timedLaps, usualLoss, whyNot } from "../session/report";
 
 export type Sample = Answer<"get_lap_trace_3d">[number];
 export type Delta = NonNullable<Answer<"get_delta_trace">>;
@@ -187,7 +187,7 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
         .filter(({ distance }) => distance >= from && distance < to)
         .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
       const lost = driven.map((pieces) => pieces[n]!.lost);
-      return corner ? [{ ...corner, name, loss: mean(lost) - Math.min(0, ...lost) }] : [];
+      return corner ? [{ ...corner, name, loss: usualLoss(lost) - Math.min(0, ...lost) }] : [];
     })
     .sort((a, b) => b.loss - a.loss);
 }

@@ -8,6 +8,12 @@ export type Lap = Report["laps"][number];
 export const timedLaps = (report: Report) => report.laps.filter((lap) => lap.lap_time > 0);
 export const sectorsOf = (lap: Lap) => [lap.sector_1, lap.sector_2, lap.sector_3];
 export const mean = (values: number[]) => values.reduce((sum, value) => sum + value, 0) / values.length;
+// What a corner costs a lap. Who spins in it once, or visits the gravel, has lost that time on one lap only.
+export function usualLoss(losses: number[]) {
+  const accident = 2; // s more than on the others
+  const middle = [...losses].sort((a, b) => a - b)[(losses.length - 1) >> 1]!;
+  return mean(losses.filter((loss) => loss <= middle + accident));
+}
 // Of one lap there is none.
 export function spreadOf(times: number[]): number | undefined {
   if (times.length < 2) return undefined;
@@ -39,7 +45,7 @@ export function cornersOf(report: Report) {
         id,
         name: cornerName(id),
         distance: mean(passes.map((row) => row.apex_distance)),
-        loss: mean(measured.map((row) => row.time_loss_vs_pb)) || 0,
+        loss: usualLoss(measured.map((row) => row.time_loss_vs_pb)) || 0,
         // 0: not measured, as when the lap ended in the corner
         speeds: (["entry_speed", "apex_speed", "exit_speed"] as const).map((key) =>
           mean(passes.map((row) => row[key]).filter((value) => value > 0)),
