@@ -11,7 +11,7 @@ constexpr names::Edition driver = names::Edition::coaching, viewers = names::Edi
 constexpr std::array<Overlay, settings::overlay_rows.size()> table{{
     {"session_coach", "Session Coach", driver, {"session_coach"}},
     {"coaching", "Coaching", driver, {"coaching"}},
-    {"delta", "Delta Timer", driver, {"delta"}, nullptr, false},
+    {"delta", "Delta Timer", driver, {"delta"}},
     {"pit_weather", "Pit & Weather", driver, {"weather", "pit_strategy"}, &Can::pit_weather},
     {"tires", "Tire Monitor", driver, {"tires"}},
     {"fuel", "Fuel Monitor", driver, {"fuel"}},
@@ -25,7 +25,7 @@ constexpr std::array<Overlay, settings::overlay_rows.size()> table{{
     {"wheel_slip", "Wheel Slip", driver, {"wheel_slip"}, &Can::wheel_slip},
     {"speedometer", "Speedometer", driver, {"speedometer"}},
     {"speedometer_pro", "Speedometer Pro", driver, {"speedometer"}},
-    {"sector_comparison", "Sectors", driver, {"sector_comparison"}, &Can::sectors, false},
+    {"sector_comparison", "Sectors", driver, {"sector_comparison"}, &Can::sectors},
     {"corner_name", "Corner Name", driver, {"corner_name"}},
     {"corner_approach", "Corner Approach", driver, {"corner_approach"}},
     {"brake_point_marker", "Brake Point", driver, {"brake_point_marker"}},

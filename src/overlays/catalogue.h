@@ -18,7 +18,6 @@ struct Overlay {
     names::Edition edition;
     std::array<std::string_view, 4> feeds;  // that its page reads; the rest is empty
     Capability needs = nullptr;             // of the game; null: nothing
-    bool opens_with_layout = true;  // false: only when it is switched on, or was open at the last exit
 
     [[nodiscard]] std::string label() const;  // of its window
     [[nodiscard]] bool is_offered_by(names::GameKind game) const;

@@ -71,8 +71,6 @@ Result<> Layouts::set_enabled(std::string_view name, bool enabled) {
         if (enabled && !stored(overlay, config).enabled)
             give_free_place(overlay, config.ui.overlays, *windows_.monitors());
         stored(overlay, config).enabled = enabled;
-        std::erase(config.ui.open_overlay_windows, overlay.label());
-        if (enabled) config.ui.open_overlay_windows.push_back(overlay.label());
     });
 }
 

@@ -108,9 +108,7 @@ std::vector<const Overlay*> open_overlays(const settings::Config& config, names:
     std::vector<const Overlay*> open;
     for (const Overlay& overlay : catalogue()) {
         if (overlay.edition != edition || !config.ui.overlays.find(overlay.key)->enabled) continue;
-        const bool may_open = overlay.opens_with_layout
-                              || std::ranges::count(config.ui.open_overlay_windows, overlay.label()) > 0;
-        if (may_open && is_offered(overlay, config)) open.push_back(&overlay);
+        if (is_offered(overlay, config)) open.push_back(&overlay);
     }
     return open;
 }

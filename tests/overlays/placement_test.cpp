@@ -43,12 +43,11 @@ TEST_F(Placement, every_overlay_has_its_settings_and_is_found_by_its_window) {
     EXPECT_FALSE(overlay_in_window("main"));
 }
 
-TEST_F(Placement, edition_game_and_the_last_exit_decide_which_open) {
+TEST_F(Placement, edition_and_game_decide_which_open) {
     for (const char* key : {"delta", "pit_weather", "standings", "track_map"}) on(key);
-    EXPECT_EQ(open(), "overlay-pit-weather overlay-standings ");
+    EXPECT_EQ(open(), "overlay-delta overlay-pit-weather overlay-standings ");
     EXPECT_EQ(open(Edition::broadcast), "overlay-track_map ");
     config.telemetry.selected_game = "ac_evo";
-    config.ui.open_overlay_windows = {"overlay-delta"};
     EXPECT_EQ(open(), "overlay-delta ");
 }
 
