@@ -13,14 +13,19 @@ void Hesitation::watch(const Tick& tick) {
     if (has_reasons) return;
     const telemetry::TelemetryData& frame = tick.frame;
     const float* tc = frame.tc.if_told();
-    const bool hesitates = frame.throttle > 0.15F && frame.throttle < 0.85F
-                           && std::fabs(frame.steer_angle) < 15 && (!tc || *tc < 0.05F);
-    if (hesitates) {
-        stretch_ = {stretch_ ? stretch_->from : tick.now, tick.now};
+    const bool turns = std::fabs(frame.steer_angle) >= 15;
+    if (turns) stretch_.reset();  // that was no straight, he only went from one corner into the next
+    const bool hesitates = frame.throttle > 0.15F && frame.throttle < 0.85F && !turns && (!tc || *tc < 0.05F);
+    constexpr float a_push = 0.1F;
+    if (hesitates && stretch_ && frame.throttle < stretch_->throttle + a_push) {
+        stretch_->to = tick.now;
         return;
     }
-    tick.technique.watched_for(coaching::LoopAction::full_throttle_sooner);
     if (stretch_) judge(tick, *std::exchange(stretch_, std::nullopt));
+    if (hesitates)
+        stretch_ = {tick.now, tick.now, frame.throttle};
+    else
+        tick.technique.watched_for(coaching::LoopAction::full_throttle_sooner);
 }
 
 void Hesitation::judge(const Tick& tick, const Stretch& stretch) {

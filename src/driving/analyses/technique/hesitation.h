@@ -5,8 +5,9 @@
 
 namespace driving {
 
-// Notices half throttle on a straight. In a race, in the rain and on the way home there are good reasons for
-// it.
+// Notices a foot that waits on half throttle on a straight. One that keeps feeding it in doesn't: a strong car
+// without traction control takes no more. In a race, in the rain and on the way home there are good reasons
+// to wait.
 struct Hesitation {
     void watch(const Tick& tick);
 
@@ -15,6 +16,7 @@ struct Hesitation {
 private:
     struct Stretch {
         double from, to;  // s
+        float throttle;
     };
     void judge(const Tick& tick, const Stretch& stretch);
     std::optional<Stretch> stretch_;

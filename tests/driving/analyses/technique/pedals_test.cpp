@@ -147,6 +147,21 @@ TEST_F(Accelerating, hesitates) {
     EXPECT_EQ(hesitate(2.5), Keys{"full_throttle_sooner severe"});
     EXPECT_EQ(hesitate(0.6), Keys{"full_throttle_sooner mild"});
     EXPECT_EQ(analysis.spells().hesitations, 3);
+
+    const auto half_throttle_with = [&](auto foot_and_wheel) {
+        for (int i = 0; i < 60; ++i) {
+            foot_and_wheel(static_cast<float>(i) / 60);
+            drive(frame_s);
+        }
+        frame.steer_angle = 0;
+        press(1);
+        return faults();
+    };
+    EXPECT_EQ(half_throttle_with([&](float part) { frame.throttle = 0.2F + 0.6F * part; }), Keys{})
+        << "a strong car takes no more";
+    frame.throttle = 0.3F;
+    EXPECT_EQ(half_throttle_with([&](float part) { frame.steer_angle = 25 - 50 * part; }), Keys{})
+        << "from one corner into the next";
     frame.session.session_type.reset();
     EXPECT_EQ(hesitate(2.5), Keys{}) << "it may be a race, with somebody close ahead";
 }
