@@ -122,6 +122,16 @@ bool learn_list(const Tick& tick, const LapResult& lap, std::span<const Telemetr
     return true;
 }
 
+// Where somebody has spun, it looks like a corner or two. Who does on every lap gets that list at last: the
+// coach knows no corner without one, and clean laps will put it right.
+bool is_spoilt_by_spin(const Tick& tick, const LapResult& lap, std::span<const TelemetryData> frames) {
+    constexpr float standing_kmh = 20;
+    constexpr std::int32_t patience = 3;  // laps
+    const bool has_spun =
+        std::ranges::any_of(frames, [](const TelemetryData& frame) { return frame.speed < standing_kmh; });
+    return has_spun && (tick.corners->learned || lap.driven.lap_number <= patience);
+}
+
 bool shows_all_corners(const LapResult& lap) {
     constexpr double slowest = 1.07;  // times the best
     const bool began_at_speed =
@@ -149,7 +159,8 @@ CornerLessons learn_corners(const Tick& tick, const LapResult& lap, Database& db
         return {};
     }
     return {.corrected = tick.corners->learned ? std::nullopt : correct_directions(tick, frames, db),
-            .stored_another_list = shows_all_corners(lap) && !tick.wet && learn_list(tick, lap, frames, db)};
+            .stored_another_list = shows_all_corners(lap) && !is_spoilt_by_spin(tick, lap, frames)
+                                   && !tick.wet && learn_list(tick, lap, frames, db)};
 }
 
 }

@@ -114,6 +114,23 @@ TEST_F(Corners, appear_after_the_first_clean_lap) {
     }
 }
 
+// The way out of it looks like a corner, and everything behind it would have the wrong number.
+TEST_F(Corners, are_not_learned_from_a_lap_with_a_spin) {
+    const auto spin_until = [this](int last) {
+        return [this, last] {
+            if (frame.lap_number <= last && frame.distance > 5600 && frame.distance < 5650) frame.speed = 10;
+        };
+    };
+    drive(practice, spin_until(1));
+    EXPECT_TRUE(log.has("Learned 17 corners for 'spa' from lap 2")) << log.text();
+    const auto at_imola = [this, spin = spin_until(9)] {
+        frame.track = "Imola";
+        spin();
+    };
+    drive(simulator::Drive({.kind = simulator::Kind::practice, .cars = 1, .laps = 5}), at_imola);
+    EXPECT_TRUE(log.has("for 'imola' from lap 4")) << "he spins on every lap";
+}
+
 TEST_F(Corners, are_learned_anew_when_three_laps_agree) {
     know({corner(1, 300, 420), corner(2, 2400, 2600)});
     drive(practice);

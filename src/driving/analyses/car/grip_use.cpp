@@ -18,6 +18,10 @@ bool GripUse::matters(const Tick& tick) {
 }
 
 void GripUse::observe(const Tick& tick) {
+    if (spin_.step(tick.frame, tick.now)) {
+        now_.clear();  // the car was thrown about, not leaned on
+        after_spin_.start(tick.now);
+    }
     const auto before =
         std::exchange(corner_, tick.in_corner ? std::optional(tick.in_corner->corner_number) : std::nullopt);
     if (!corner_) return;
@@ -49,7 +53,7 @@ void GripUse::judge(const Tick& tick, Lines& lines) {
     // Once, he may only be on his way home.
     const std::int32_t lap = tick.frame.lap_number,
                        before = std::exchange(low_on_[corner.corner_number], lap);
-    if (before + 1 != lap || !line_.start_if_due(tick.now)) return;
+    if (before + 1 != lap || !after_spin_.is_due(tick.now) || !line_.start_if_due(tick.now)) return;
 
     const bool is_far = used < far_too_little * there;
     const std::string percent = fmt::format("{:.0f}", 100 * used / there);

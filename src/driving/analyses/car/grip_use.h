@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/analyses/incidents/spin_watch.h"
 #include "driving/session_figures.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
@@ -27,7 +28,8 @@ private:
     std::map<std::uint8_t, std::int32_t> low_on_;  // the last lap on which he used little there
     std::optional<std::uint8_t> corner_;           // of the last tick
     RunningMean shares_;                           // of the best
-    Cooldown line_{120};
+    SpinWatch spin_;
+    Cooldown line_{120}, after_spin_{300};
 };
 
 }

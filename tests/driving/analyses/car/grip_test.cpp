@@ -66,6 +66,30 @@ TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
     EXPECT_EQ(drive(0.6F), Keys{}) << "the driver drove slowly there";
 }
 
+TEST_F(Grip, is_nothing_to_tell_of_after_a_spin) {
+    for (const bool spins : {false, true}) {
+        GripUse analysis;
+        CornerPass pass{.corner = corner, .lap_valid = true};
+        Keys heard;
+        for (const float turning : {1.5F, 1.2F, 1.2F}) {
+            for (const float load : {turning, spins ? -turning : turning}) {
+                frame.g_lat = load;
+                frame.speed = spins && load < 0 ? 30 : 150;
+                analysis.observe(tick);
+                wait(0.1);
+            }
+            frame.g_lat = turning;
+            analysis.observe(tick);
+            tick.corner = &pass;
+            heard = ask(analysis);
+            tick.corner = nullptr;
+            ++frame.lap_number;
+            wait(90);
+        }
+        EXPECT_EQ(heard, spins ? Keys{} : Keys{"grip.medium"});
+    }
+}
+
 TEST_F(Grip, that_the_tires_do_not_have_is_left_in_no_corner) {
     GripUse analysis;
     const auto drive_lap = [&](float grip, float in_first_corner) {

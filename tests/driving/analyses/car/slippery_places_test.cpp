@@ -108,6 +108,22 @@ TEST_F(Slippery, a_front_wheel_that_nearly_locked) {
     EXPECT_EQ(lap_with({}), Keys{}) << "the lock-up itself the driver has noticed";
 }
 
+TEST_F(Slippery, a_spin_is_no_braking_with_the_wheel_turned) {
+    frame.session.session_type = 0;
+    for (const auto& [slowest, keys] :
+         {std::pair(60.0F, Keys{"wetcorner.brake_straight at 840"}), {10.0F, Keys{}}}) {
+        analysis = {};
+        for (int i = 0; i < 3; ++i) lap_with({});
+        lap([&](float distance) {
+            const bool spins = distance >= 1000 && distance < 1100;
+            frame.brake = spins ? 1 : 0;
+            frame.steer_angle = spins ? 300 : 5;
+            frame.speed = distance == 1095 ? slowest : 180;
+        });
+        EXPECT_EQ(lap_with({}), keys) << slowest;
+    }
+}
+
 TEST_F(Slippery, rear_wheels_that_spin_more_than_usual) {
     for (int i = 0; i < 3; ++i) lap_with({.tc = 0.1F});
     lap_with({.tc = 0.6F});
