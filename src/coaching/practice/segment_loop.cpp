@@ -211,11 +211,13 @@ void log_carried_foci(const CornerRecord& from, const CornerRecord& to) {
     for (const auto& [advice, other] : to.fallbacks) tell(other);
 }
 
-// No key can do it.
+// No key can do it. And who taps to hold the speed is on the throttle long before he means to accelerate:
+// nobody can say how late he is.
 bool needs_a_foot(LoopAction action) {
     using enum LoopAction;
-    constexpr std::array all{release_slower, brake_before_lock, throttle_progressive,
-                             part_throttle_till_straight, throttle_one_press};
+    constexpr std::array all{release_slower,       brake_before_lock,
+                             throttle_progressive, part_throttle_till_straight,
+                             throttle_one_press,   throttle_earlier};
     return std::ranges::count(all, action) > 0;
 }
 
