@@ -113,7 +113,7 @@ TEST_F(RecoveryTest, a_habit_is_told_before_the_drive_and_when_it_shows) {
     ask(recovery);
     wait(2);
     EXPECT_EQ(ask(recovery), Keys{"recovery.pattern_offtrack_corner"});
-    EXPECT_EQ(text(), "8 times off at Les Combes. Brake earlier there.");
+    EXPECT_EQ(text(), "8 times off at Les Combes lately. Brake earlier there.");
     recovery = {};
     tick.race = true;
     frame.is_off_track = false;
