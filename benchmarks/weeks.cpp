@@ -19,6 +19,7 @@
 #include "setups/issues/findings.h"
 #include "simulator/arguments.h"
 #include "simulator/circuit.h"
+#include "simulator/mishaps.h"
 #include "simulator/truth.h"
 
 #include <sys/wait.h>
@@ -95,6 +96,8 @@ struct Character {
     double learns = 0.4;   // the part of a fault that he corrects when he is told of it
     double forgets = 0.4;  // the part of that which is back the next evening
     bool has_keys = false;
+    bool has_strong_car = false;
+    bool spins = false;  // about twice a lap
 };
 
 bool cures(LoopAction advice, MistakeKind kind) {
@@ -218,6 +221,30 @@ private:
     }
     double last_ = 0, brake_ = 0, throttle_ = 0;
 };
+
+// Without traction control it takes the throttle bit by bit.
+class StrongCar {
+public:
+    void press(CarState& car, double time) {
+        constexpr double takes_at_once = 0.25, more_per_s = 0.5, grips_again = 55;  // m/s
+        const double passed = std::clamp(time - std::exchange(last_, time), 0.0, 1.0);
+        if (car.speed < grips_again)
+            car.throttle = std::min(car.throttle, std::max(throttle_, takes_at_once) + more_per_s * passed);
+        throttle_ = car.throttle;
+    }
+
+private:
+    double last_ = 0, throttle_ = 0;
+};
+
+std::vector<Mishap> spins_on(const Drive& drive, std::uint32_t seed) {
+    constexpr double first = 170, stands = 5;  // s
+    std::mt19937 chance(seed);
+    std::uniform_real_distribution later(45.0, 110.0);
+    std::vector<Mishap> spins;
+    for (double at = first; at < drive.end(); at += later(chance)) spins.push_back({at, stands, "spin"});
+    return spins;
+}
 
 // ---- what he is told of other evenings, and what is true --------------------------------------------------
 
@@ -365,7 +392,6 @@ public:
     void spend() {
         cockpit_.replay(game_);
         tonight_.pace = pace_with(faults_);
-        tonight_.laps = game_.lap_times();
         fmt::print("---- he can drive {:.2f} s by now, his best lap was {:.2f} s\n", tonight_.pace,
                    std::ranges::min(tonight_.laps));
         for (const auto& line : cockpit_.heard) judge(line, "at the end");
@@ -393,8 +419,12 @@ private:
         return game_of(weeks_.game).plan(wanted);
     }
     [[nodiscard]] Moment moment_at(double at) {
-        Moment moment = game_.drive.at(at);
-        if (weeks_.character.has_keys) keys_.press(moment.cars[static_cast<std::size_t>(moment.player)], at);
+        Moment moment = drive_.at(at);
+        CarState& car = moment.cars[static_cast<std::size_t>(moment.player)];
+        if (car.last_lap && (tonight_.laps.empty() || tonight_.laps.back() != *car.last_lap))
+            tonight_.laps.push_back(*car.last_lap);
+        if (weeks_.character.has_keys) keys_.press(car, at);
+        if (weeks_.character.has_strong_car) strong_car_.press(car, at);
         if (evening_.is_wet) {
             moment.choices.rain = 3;
             moment.fit_wets();
@@ -434,7 +464,7 @@ private:
         }
     }
     void hear(const Line& line) {
-        judge(line, fmt::format("{:6.1f} s {}", line.at, truth_of(game_.drive.at(line.at))));
+        judge(line, fmt::format("{:6.1f} s {}", line.at, truth_of(drive_.at(line.at))));
         if (const auto fault = driver_.fault_behind(line); fault != faults_.end())
             named_.insert(fault->metres);
         if (driver_.hears(line, game_.own_car().metres)) game_.drive = Drive(plan());
@@ -462,7 +492,10 @@ private:
     Truth truth_{month_, tonight_, faults_};
     AnotherEvening cockpit_;
     LockStep game_;
+    Mishaps drive_{game_.drive,
+                   weeks_.character.spins ? spins_on(game_.drive, weeks_.seed) : std::vector<Mishap>()};
     Keys keys_;
+    StrongCar strong_car_;
     bool has_asked_ = false;
     std::set<double> named_;            // faults, by their place
     std::map<std::string, int> times_;  // that he heard each sentence
@@ -534,6 +567,14 @@ std::vector<Fault> at_imola() {
             {MistakeKind::too_slow, 4150, 9, 0.6}};
 }
 
+std::vector<Fault> everywhere_at_spa() {
+    using enum MistakeKind;
+    return {{brakes_early, 360, 30, 0.8},  {too_slow, 1060, 10, 0.8}, {late_throttle, 2412, 20, 0.8},
+            {brakes_early, 2618, 30, 0.8}, {too_slow, 3028, 10, 0.8}, {late_throttle, 3240, 20, 0.8},
+            {brakes_early, 3822, 30, 0.8}, {too_slow, 4505, 10, 0.8}, {late_throttle, 4929, 20, 0.8},
+            {brakes_early, 5120, 30, 0.8}, {too_slow, 6735, 10, 0.8}};
+}
+
 // Races, another car, and a pause of nine days
 std::vector<Evening> mostly_practice() {
     return {{0},  {1},  {3},  {.day = 5, .is_race = true},  {7},  {8},  {.day = 10, .car = "ferrari_296_gt3"},
@@ -562,10 +603,14 @@ std::vector<Evening> rain_and_two_layouts() {
 
 std::vector<Weeks> all_weeks() {
     const Character learns, remembers{.forgets = 0.15}, stays{.learns = 0}, has_keys{.has_keys = true};
+    const Character has_strong_car{.has_strong_car = true}, beginner{.learns = 0, .spins = true};
+    const std::vector<Evening> first_days{{0}, {1}, {3}};
     return {{"learner", 100, "acc", remembers, {{"spa", at_spa()}}, mostly_practice()},
             {"stays", 200, "acc", stays, {{"spa", at_spa()}}, mostly_practice()},
             {"faultless", 300, "acc", learns, {}, mostly_practice()},
             {"keyboard", 400, "acc", has_keys, {{"spa", at_spa()}}, mostly_practice()},
+            {"strong_car", 600, "ac", has_strong_car, {}, first_days},
+            {"beginner", 700, "acc", beginner, {{"spa", everywhere_at_spa()}}, first_days},
             {"layouts",
              500,
              "iracing",
