@@ -206,6 +206,37 @@ TEST_F(Feeds, know_whether_fuel_and_stint_last_to_the_flag) {
     }
 }
 
+TEST_F(Feeds, go_on_while_the_driver_is_out_of_his_car) {
+    driving::FuelTracker tracker;
+    tracker.set_baseline(3);
+    state.fuel.set(tracker);
+    frame.opponents.player_position = 1;
+    add_car(7, 2);
+    state.driving.set({.at = clock.now(),
+                       .standings = frame.opponents,
+                       .pace = 100,
+                       .laps_to_go = 20,
+                       .fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop, .needed = 60},
+                       .steering = driving::SteeringFigures{.rate = 2}});
+    frame.fuel = 40;
+    frame.opponents.player_position = 2;
+    cars()[0].race_position = 1;
+    frame.opponents.player_lap = 16;
+    frame.session.total_race_laps = 20;
+    const auto has_plan = [&] { return feed<PitStrategyData>("pit_strategy").has_value(); };
+    run();
+    EXPECT_EQ(feed<StandingsData>("standings")->rows.at(0).id, own_car_id)
+        << "the driving step puts it right";
+    EXPECT_TRUE(has_plan());
+
+    frame.game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    run();
+    EXPECT_EQ(feed<StandingsData>("standings")->rows.at(0).id, 7);
+    EXPECT_TRUE(feed<FuelData>("fuel")->is_enough) << "for the five laps that a team-mate has to go";
+    EXPECT_FALSE(has_plan()) << "it was for his own stint";
+    EXPECT_TRUE(feed<SteeringData>("steering_smoothness")) << "he may look at it now";
+}
+
 TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
     struct Moment {
         std::array<bool, 3> home;         // of cars 1 to 3

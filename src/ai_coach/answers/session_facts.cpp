@@ -14,8 +14,8 @@
 #include "driving/analyses/laps/weaknesses.h"
 #include "driving/coaching_state.h"
 #include "driving/driving_snapshot.h"
-#include "driving/laps/laps_to_go.h"
 #include "driving/live_rows.h"
+#include "driving/seen_from_outside.h"
 #include "driving/sessions/improvement.h"
 #include "settings/settings.h"
 #include "telemetry/game_connection.h"
@@ -213,24 +213,9 @@ void add_lessons(Summary& facts, const VoiceCommand& question, const Stored& sto
     }
 }
 
-// While a team-mate drives, the race goes on.
-bool is_out_of_race_car(const telemetry::TelemetryData& frame) {
+bool is_out_of_car(const telemetry::TelemetryData& frame) {
     using enum telemetry::GameSessionStatus;
-    return frame.session.is_race()
-           && (frame.game_session_status == MenuOrInactive || frame.game_session_status == Replay);
-}
-
-// What was known of the race when he got out, brought up to date by the game's own standings
-driving::DrivingSnapshot seen_from_outside(driving::DrivingSnapshot known,
-                                           const telemetry::TelemetryData& frame) {
-    known.standings = frame.opponents;
-    known.place = driving::race_place(frame.opponents);
-    known.laps_to_go = driving::RaceEnd().laps_to_go(frame, known.pace, std::nullopt);
-    known.fuel = {};
-    known.fuel_stop = {};
-    known.figures.pit_call = {};
-    known.figures.tyre_stint.reset();
-    return known;
+    return frame.game_session_status == MenuOrInactive || frame.game_session_status == Replay;
 }
 
 }
@@ -249,11 +234,11 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     const auto is_wet = frame ? std::optional(frame->is_wet()) : std::nullopt;
     if (!frame) frame = std::make_shared<telemetry::TelemetryData>();
     auto driving = from.coaching.driving.get();
-    const bool is_in_car = !is_out_of_race_car(*frame);
-    if (!is_in_car) driving = std::make_shared<driving::DrivingSnapshot>(seen_from_outside(*driving, *frame));
+    const bool is_out = is_out_of_car(*frame);
+    if (is_out) driving = seen_from_outside(*driving, *frame);
     const auto fuel = from.coaching.fuel.get();
     const LiveFacts live{*frame, *driving, *fuel, names::game_id_from_str(stored.game.value_or("")),
-                         is_in_car};
+                         !(is_out && frame->session.is_race())};
 
     const History history =
         get_improvement_history(*stored.reader.lock(), stored.session).value_or(History());

@@ -219,6 +219,16 @@ TEST_F(SessionFacts, of_a_race_that_a_team_mate_drives_on) {
     EXPECT_THAT(now.race_strategy, testing::Not(HasSubstr("Pit window"))) << "of his own stint";
 }
 
+TEST_F(SessionFacts, in_the_garage_know_that_he_was_beaten) {
+    frame.session.session_type = telemetry::session_type::qualifying;
+    frame.opponents.player_position = 1;
+    drive_three_laps();
+    frame.game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    frame.opponents.player_position = 2;
+    drive(1);
+    EXPECT_EQ(facts()->place.value().position, 2);
+}
+
 TEST_F(SessionFacts, pressures_are_told_when_they_are_asked_for) {
     frame.tyre_pressure = telemetry::Wheels{26.1F, 26.2F, 27.3F, 27.4F};
     drive_three_laps();
