@@ -6,8 +6,24 @@
 #include <algorithm>
 #include <numeric>
 #include <utility>
+#include <vector>
 
 namespace driving {
+namespace {
+
+constexpr float alike = 1.07F;  // the longest of several laps, beside the others
+
+// Of the middle one and all that are like it, and quicker ones. A lap that he lost to a spin is no pace,
+// until others are as long.
+float mean_of_usual(const std::deque<float>& laps) {
+    std::vector<float> sorted(laps.begin(), laps.end());
+    std::ranges::sort(sorted);
+    const float longest = alike * sorted[(sorted.size() - 1) / 2];
+    const auto end = std::ranges::upper_bound(sorted, longest);
+    return std::accumulate(sorted.begin(), end, 0.0F) / static_cast<float>(end - sorted.begin());
+}
+
+}
 
 PaceReference::PaceReference(std::optional<float> track_length)
     // At 45 m/s, until a lap has shown better
@@ -29,12 +45,12 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
         log_info("[PACE] Rejecting lap {:.1f}s - invalid or not a racing start", time);
         return std::nullopt;
     }
-    if (!is_green && driven()) return std::nullopt;
+    if (!is_green) return std::nullopt;
     if (is_outlier(lap.lap_time)) {
         log_info(
             "[FUEL] Rejected outlier lap time {:.1f}s (> 2x reference {:.1f}s) - likely formation/outlap",
             time, seconds_);
-        if (!is_green || !note_outlier(time)) return std::nullopt;
+        if (!note_outlier(time)) return std::nullopt;
         log_info("[PACE] {} laps agree on another pace than {:.1f}s", outliers_.size(), seconds_);
         laps_ = std::exchange(outliers_, {});
     } else {
@@ -42,7 +58,7 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
         if (laps_.size() == 5) laps_.pop_front();
         laps_.push_back(time);
     }
-    seconds_ = std::accumulate(laps_.begin(), laps_.end(), 0.0F) / static_cast<float>(laps_.size());
+    seconds_ = mean_of_usual(laps_);
     from_ = From::laps;
     return seconds_;
 }
@@ -50,7 +66,6 @@ std::optional<float> PaceReference::lap_done(const telemetry::DrivenLap& lap, bo
 // What he drives lap after lap is his pace, whatever a lap before has shown.
 bool PaceReference::note_outlier(float time) {
     constexpr std::size_t enough = 3;
-    constexpr float alike = 1.07F;
     if (outliers_.size() == enough) outliers_.pop_front();
     outliers_.push_back(time);
     if (outliers_.size() < enough) return false;

@@ -273,12 +273,12 @@ TEST(Pace, comes_from_laps_at_speed) {
     EXPECT_FALSE(pace.lap_done({.lap_time = 100, .start_speed = 180, .visited_pit_lane = true}, true));
     EXPECT_EQ(pace.lap_done({.lap_time = 118, .start_speed = 180}, true, 8), 110)
         << "its clock has run since the green light";
-    EXPECT_EQ(pace.lap_done({.lap_time = 100, .start_speed = 180}, true), 105);
-    EXPECT_TRUE(pace.is_outlier(211));
+    EXPECT_EQ(pace.lap_done({.lap_time = 106, .start_speed = 180}, true), 108);
+    EXPECT_TRUE(pace.is_outlier(217));
+    EXPECT_EQ(pace.lap_done({.lap_time = 170, .start_speed = 180}, true), 108) << "he has spun";
 
-    pace.lap_done({.lap_time = 102, .start_speed = 180}, true);
     pace.race_entered();
-    EXPECT_EQ(pace.seconds(), 102);
+    EXPECT_EQ(pace.seconds(), 110);
     EXPECT_EQ(pace.lap_done({.lap_time = 106, .start_speed = 180}, true), 106);
 }
 
@@ -290,6 +290,7 @@ TEST(Pace, follows_three_laps_that_agree_on_another_one) {
         return pace.seconds();
     };
     EXPECT_FALSE(pace.lap_done({.lap_time = 49, .start_speed = 180, .was_seen_whole = false}, true));
+    EXPECT_FALSE(pace.lap_done({.lap_time = 90, .start_speed = 180}, true, 0, false)) << "nor the first one";
     EXPECT_EQ(after(49), 49);
     for (const double slow : {141, 141, 141, 70, 70})
         EXPECT_EQ(after(slow, false), 49) << "behind the safety car";
