@@ -27,6 +27,21 @@ std::optional<Window> window_of(const telemetry::SessionContext& session, std::o
     return is_known ? std::optional(Window{0, now.value_or(0) + left, true}) : std::nullopt;
 }
 
+// In seconds. Of a stint as long as the race the clock may run a little ahead.
+std::optional<float> until_stint_ends(const telemetry::SessionContext& session) {
+    constexpr float as_long_s = 120;
+    const float stint = static_cast<float>(session.stint_time_remaining_ms.value_or(0)) / 1000;
+    const bool ends_before_race =
+        session.is_race() && stint > 0 && session.time_remaining_ms > 1000 * (stint + as_long_s);
+    return ends_before_race ? std::optional(stint) : std::nullopt;
+}
+
+bool owes_stop_in_window(const telemetry::SessionContext& session) {
+    if (session.mandatory_pit_done == true) return false;
+    const auto missing = session.missing_mandatory_pits_count();
+    return missing ? *missing > 0 : has_stop_window(session);
+}
+
 MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
     using enum MandatoryStop::Stage;
     if (chances <= 1) return last_lap;
@@ -59,6 +74,23 @@ std::optional<MandatoryStop> stop_by_laps(const LapWindow& window, float pace, f
                          seconds(static_cast<float>(end)), seconds(laps_driven)};
 }
 
+std::optional<MandatoryStop> stop_by_clock(const Window& window, float now,
+                                           const telemetry::TelemetryData& frame, float pace) {
+    if (now < window.start) return std::nullopt;
+    const float to_pits = (1 - lap_fraction(frame, pace)) * pace;  // s
+    const float spare = window.end - now - to_pits;
+    if (!(spare > 0)) return std::nullopt;  // too late
+    const int chances = static_cast<int>(std::min(spare / pace, 1000.0F)) + 1;
+    return MandatoryStop{stage_of(chances, window.is_whole_race), chances, window.start, window.end, now};
+}
+
+std::optional<MandatoryStop> stop_in_window(const telemetry::TelemetryData& frame, float pace,
+                                            std::optional<float> now, float laps_driven) {
+    if (const auto window = window_by_laps(frame.session)) return stop_by_laps(*window, pace, laps_driven);
+    const auto window = window_of(frame.session, now);
+    return window ? stop_by_clock(*window, now.value_or(0), frame, pace) : std::nullopt;
+}
+
 }
 
 bool has_stop_window(const telemetry::SessionContext& session) {
@@ -71,9 +103,7 @@ bool has_stop_window(const telemetry::SessionContext& session) {
 }
 
 bool owes_stop(const telemetry::SessionContext& session) {
-    if (session.mandatory_pit_done == true) return false;
-    const auto missing = session.missing_mandatory_pits_count();
-    return missing ? *missing > 0 : has_stop_window(session);
+    return owes_stop_in_window(session) || until_stint_ends(session);
 }
 
 std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
@@ -83,26 +113,22 @@ std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
 std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& frame, std::optional<float> pace,
                                             float green_at_ms, float laps_driven) {
     const telemetry::SessionContext& session = frame.session;
-    if (!owes_stop(session) || !pace || session.session_phase != telemetry::session_phase::running)
-        return std::nullopt;
-    if (const auto window = window_by_laps(session)) return stop_by_laps(*window, *pace, laps_driven);
-    const auto clock = telemetry::seconds_since_green(session, green_at_ms);
-    const auto window = window_of(session, clock);
-    const float now = clock.value_or(0);
-    if (!window || now < window->start) return std::nullopt;
-
-    const float to_pits = (1 - lap_fraction(frame, pace)) * *pace;  // s
-    const float spare = window->end - now - to_pits;
-    if (!(spare > 0)) return std::nullopt;  // too late
-    const int chances = static_cast<int>(std::min(spare / *pace, 1000.0F)) + 1;
-    return MandatoryStop{stage_of(chances, window->is_whole_race), chances, window->start, window->end, now};
+    if (!pace || session.session_phase != telemetry::session_phase::running) return std::nullopt;
+    const auto now = telemetry::seconds_since_green(session, green_at_ms);
+    const auto stint = until_stint_ends(session);
+    const bool has_window = owes_stop_in_window(session);
+    const auto stop = has_window ? stop_in_window(frame, *pace, now, laps_driven) : std::nullopt;
+    if (!stint || (has_window && !stop)) return stop;  // that one is still to open, and comes first
+    const float end = now.value_or(0) + *stint;
+    const auto at_stints_end = stop_by_clock({0, end, true}, now.value_or(0), frame, *pace);
+    return stop && at_stints_end && stop->chances <= at_stints_end->chances ? stop : at_stints_end;
 }
 
 std::optional<std::int32_t> mandatory_stop_opens_on(const telemetry::TelemetryData& frame,
                                                     std::optional<float> pace, float green_at_ms,
                                                     float laps_driven) {
     const telemetry::SessionContext& session = frame.session;
-    if (!owes_stop(session) || !has_stop_window(session)) return std::nullopt;
+    if (!owes_stop_in_window(session) || !has_stop_window(session)) return std::nullopt;
     float laps = 0;  // until then
     if (const auto by_laps = window_by_laps(session)) {
         laps = static_cast<float>(by_laps->start) - laps_driven;

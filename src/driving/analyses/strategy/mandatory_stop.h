@@ -8,10 +8,11 @@ namespace driving {
 
 // A game may tell of the stop by its window alone.
 [[nodiscard]] bool has_stop_window(const telemetry::SessionContext& session);
-// The driver has still to make one.
+// The driver has still to make one, or his stint may not last as long as the race.
 [[nodiscard]] bool owes_stop(const telemetry::SessionContext& session);
 
-// The stop that the rules ask for, while it is still to come and its window is open.
+// The stop that the rules ask for, while it is still to come and its window is open. There is one at the end
+// of the longest stint that they allow, too.
 struct MandatoryStop {
     enum class Stage : std::uint8_t { none, open, closing, last_lap };
 

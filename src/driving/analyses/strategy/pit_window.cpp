@@ -77,6 +77,7 @@ void PitWindow::observe(const Tick& tick) {
     const bool was_refuelled = fuel && last_fuel_ > 0 && *fuel > last_fuel_ + 5;
     if (frame.is_in_pit || was_refuelled) {
         stint_ = {};
+        if (frame.session.stint_time_remaining_ms > 0) told_stage_ = MandatoryStop::Stage::none;
         for (const char* kind : {"pitcall", "strategy"}) tick.radio_calls.forget(kind);
     }
     if (fuel) last_fuel_ = *fuel;

@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "driving/analyses/car/tyre_saving.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_window.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
@@ -197,6 +198,31 @@ TEST_F(PitCalls, a_stop_that_only_its_window_tells_of) {
     EXPECT_EQ(at_second(600), Keys{});
     analysis.publish(tick, shown);
     EXPECT_EQ(shown.figures.pit_call.kind, PitCall::Kind::never);
+}
+
+TEST_F(PitCalls, a_stint_that_may_not_last_as_long_as_the_race) {
+    const auto at_stint_lap = [&](std::int32_t lap, std::int32_t laps_before, float longest_s = 1050) {
+        const auto driven_s = static_cast<float>(100 * (lap - 1));
+        frame.session.time_remaining_ms = 1000 * (3000 - driven_s);
+        frame.session.stint_time_remaining_ms =
+            static_cast<std::int32_t>(1000 * (longest_s + static_cast<float>(100 * laps_before) - driven_s));
+        return at_lap(lap, 20);
+    };
+    EXPECT_EQ(at_stint_lap(1, 0), Keys{});
+    EXPECT_EQ(fuel_stop_plan(tick).stop_lap, 10) << "the fuel would last for 20";
+    EXPECT_EQ(at_stint_lap(6, 0), Keys{"pitwin.mandatory_closing"});
+    EXPECT_EQ(text(), "The window for your mandatory stop is closing, 5 laps left.");
+    EXPECT_EQ(at_stint_lap(10, 0), Keys{"pitwin.mandatory_last_lap"});
+
+    frame.is_in_pit = true;
+    analysis.observe(tick);
+    frame.is_in_pit = false;
+    EXPECT_EQ(at_stint_lap(11, 10), Keys{});
+    EXPECT_EQ(at_stint_lap(16, 10), Keys{"pitwin.mandatory_closing"}) << "of the next stint";
+
+    analysis = {};
+    EXPECT_EQ(at_stint_lap(26, 20), Keys{}) << "it lasts to the flag";
+    EXPECT_EQ(at_stint_lap(26, 0, 2940), Keys{}) << "as long as the race, from a moment before the green";
 }
 
 TEST_F(PitCalls, a_dry_tank_behind_a_leader_who_has_another_lap) {
