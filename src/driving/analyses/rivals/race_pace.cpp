@@ -102,14 +102,15 @@ RacePace::Line RacePace::attack(const Tick& tick, const Rivals& rivals) const {
                      is_near ? Priority::medium : Priority::low);
 }
 
-// The last two laps against the one before them
+// The last two laps against the one before them, when both were quicker, or both slower
 RacePace::Line RacePace::trend(const Tick& tick) const {
     constexpr float steady_s = 0.3F;
     const auto& laps = own_.laps();
     const std::size_t n = laps.size();
     if (std::any_of(laps.end() - 3, laps.end(), [&](float lap) { return own_.was_held_up(lap); }))
         return std::nullopt;
-    const float change = (laps[n - 1] + laps[n - 2]) / 2 - laps[n - 3];
+    const float first = laps[n - 2] - laps[n - 3], second = laps[n - 1] - laps[n - 3];
+    const float change = first * second > 0 ? (first + second) / 2 : 0;
     const auto key = change < -steady_s  ? "racepace.trend_improving"
                      : change > steady_s ? "racepace.trend_declining"
                                          : "racepace.trend_stable";

@@ -413,6 +413,23 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
     }
 }
 
+TEST_F(RacePlan, one_slow_lap_makes_no_trend) {
+    using Laps = std::array<double, 3>;
+    for (const auto& [laps, heard] : {std::pair(Laps{100, 100.7, 99.99}, "racepace.trend_stable"),
+                                      {{100, 100.3, 100.5}, "racepace.trend_declining"},
+                                      {{100, 99.7, 99.5}, "racepace.trend_improving"}}) {
+        RacePace pace;
+        std::vector<std::string> last;
+        for (std::int32_t lap = 2; const double seconds : laps) {
+            LapResult result{.driven = {.lap_time = seconds, .lap_number = lap++}};
+            tick.lap = &result;
+            last = ask(pace);
+            tick.lap = nullptr;
+        }
+        EXPECT_THAT(last, ElementsAre(heard));
+    }
+}
+
 TEST(RecentLaps, wait_for_a_game_that_shows_the_time_late) {
     RecentLaps laps;
     const auto follow = [&](std::int32_t lap, std::int32_t ms, double now, bool in_pits = false) {

@@ -48,6 +48,9 @@ TEST_F(RaceRivals, who_stops_is_told_at_once_or_not_at_all) {
     EXPECT_THAT(move(3, InPitLane, 30), ElementsAre("compintel.pitstop_still_ahead"));
     EXPECT_THAT(text(), testing::HasSubstr("#23"));
     EXPECT_THAT(move(3, OnTrack, 30), ElementsAre("compintel.fresh_tires"));
+    move(4, InPitLane, 30);
+    car(4).gap_to_player_seconds = -40;
+    EXPECT_THAT(move(4, OnTrack, 30), IsEmpty()) << "the next car, and nowhere near";
     EXPECT_THAT(move(9, InPitLane, 30), ElementsAre("compintel.pitstop_dropped_behind"));
     EXPECT_THAT(move(9, OnTrack, 30), IsEmpty()) << "too far behind for its tyres to matter";
     car(2).pit_status = InPitLane;
