@@ -74,6 +74,7 @@ void SafetyCar::judge(const Tick& tick, Lines& lines) {
     const bool is_closed = now == Period::full && pit_lane_is_closed(tick);
     const bool has_opened = std::exchange(was_closed_, is_closed) && !is_closed;
     had_pit_rule_ = now == Period::full && (had_pit_rule_ || tick.frame.session.pit_lane);
+    if (!tick.in_pits) is_stop_wise_ = has_use_for_stop(tick) && !pit_lane_is_closed(tick);
     Line found;
     if (now != before)
         found = about_change(tick, before);
@@ -116,7 +117,7 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
 
 SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
     if (tick.in_pits || has_stopped(tick)) {
-        if (std::exchange(is_stop_praised_, true) || !tick.in_pits) return std::nullopt;
+        if (std::exchange(is_stop_praised_, true) || !tick.in_pits || !is_stop_wise_) return std::nullopt;
         return line("pit_confirm", Priority::medium);
     }
     if (pit_lane_is_closed(tick) || !has_use_for_stop(tick)) return std::nullopt;

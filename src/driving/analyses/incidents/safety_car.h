@@ -26,6 +26,7 @@ private:
     double since_ = 0;
     std::int32_t first_lap_ = 0, stops_before_ = 0;
     bool is_stop_praised_ = false, is_restart_told_ = false;
+    bool is_stop_wise_ = true;                        // as it was when he came in
     bool was_closed_ = false, had_pit_rule_ = false;  // of the pit lane, in this period
     Cooldown advice_{30};
 };

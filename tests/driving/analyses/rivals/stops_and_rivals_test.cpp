@@ -135,6 +135,15 @@ TEST_F(BehindSafetyCar, who_needs_no_stop_hears_of_none) {
     for (int i = 0; i < 4; ++i) EXPECT_EQ(drive(full, 31), Keys{});
 }
 
+TEST_F(BehindSafetyCar, who_comes_in_against_its_advice_is_not_praised) {
+    using telemetry::safety_car::full;
+    frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+    EXPECT_EQ(drive(full), Keys{"safetycar.deploy_stay_out"});
+    tick.in_pits = true;
+    frame.session.pit_lane = telemetry::PitLaneRule::Open;
+    EXPECT_EQ(drive(full, 31), Keys{}) << "it was closed when he came in";
+}
+
 TEST_F(BehindSafetyCar, a_whole_period) {
     using namespace telemetry::safety_car;
     EXPECT_EQ(drive(formation_or_start), Keys{}) << "the formation lap";
