@@ -142,6 +142,13 @@ TEST_F(SetupEngineer, on_the_grid_it_is_too_late_to_load_a_setup) {
     EXPECT_EQ(times_heard("Load the Corvex setup"), 0);
 }
 
+TEST_F(SetupEngineer, who_starts_the_program_at_a_stop_of_the_race_can_load_none) {
+    enter(session_type::race);
+    frame.lap_number = 5;
+    run(12s);
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 0);
+}
+
 TEST_F(SetupEngineer, a_race_that_is_nearly_over_keeps_the_usual_fuel) {
     join(session_type::race, 200);
     EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.strategy.fuel, 68);

@@ -66,8 +66,10 @@ std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
 void announce_file(StepState& state, const ExportOrder& order, const Exported& exported) {
     SessionState& session = state.session;
     state.car->baseline_is_fresh = true;
-    const bool is_on_the_grid = order.variant.session == SessionKind::race && !order.live.in_pits;
-    if (session.announced_files.insert(*exported.path).second && !is_on_the_grid) {
+    // On the grid, and at a stop of the race, he can load none.
+    const bool is_too_late =
+        order.variant.session == SessionKind::race && (!order.live.in_pits || order.lap_number > 1);
+    if (session.announced_files.insert(*exported.path).second && !is_too_late) {
         const PressureOutcome pressures = exported.pressures;
         const std::string_view key = pressures == PressureOutcome::plain ? "session.setup_ready_pits"
                                      : pressures == PressureOutcome::capped
