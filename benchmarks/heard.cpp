@@ -199,6 +199,7 @@ void apply(const Change& change, Moment& moment) {
     if (change.what == "brakes") car.brake_temp.fill(change.value);
     if (change.what == "fuel") car.fuel = change.value;
     if (change.what == "psi") car.tyre_pressure.fill(change.value);
+    if (change.what == "stint") moment.stint_left = change.value - (moment.time - change.at);
     if (change.what == "time_left") moment.time_left = change.value - (moment.time - change.at);
 }
 

@@ -109,6 +109,7 @@ void AccPages::publish(const Moment& moment, Screen screen, int session) {
     set_session(moment, session);
     set_lap(car);
     set_positions(moment);
+    graphics_.set(graphics::stint_time_left, static_cast<std::int32_t>(1000 * moment.stint_left.value_or(0)));
     graphics_.publish();
     set_car(car, moment.choices);
 }

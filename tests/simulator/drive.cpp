@@ -74,6 +74,12 @@ Driver driver_of(int car) {
     return {first[i % first.size()], last[(i + i / first.size()) % last.size()], number};
 }
 
+Driver driver_in(const Moment& moment, int car) {
+    const Driver driver = driver_of(car);
+    const bool is_team_mate = moment.team_mate_drives && car == moment.player;
+    return is_team_mate ? Driver{"Max", "Mertens", driver.number} : driver;
+}
+
 Drive::Drive(const Plan& plan) : plan_(plan), cars_(static_cast<std::size_t>(plan.cars)) {
     constexpr double first_comes = 3, run_up = 33;  // s
     if (plan.kind != Kind::race) plan_.until_green = plan.time_trial ? run_up : first_comes;
@@ -320,6 +326,8 @@ Moment Drive::planned(double time) const {
         moment.cars.push_back(state_of(cars_[car], time));
         moment.cars.back().position = places[car];
     }
+    const int stint = moment.cars[static_cast<std::size_t>(moment.player)].pit_stops + 1;
+    moment.team_mate_drives = stint == plan_.team_mates_stint;
     for (const Plan::Crash& crash : plan_.crashes)
         if (!crash.stands && time > time_of(crash) + until_taken_away)
             moment.leave(static_cast<std::size_t>(crash.car));

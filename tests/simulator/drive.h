@@ -55,6 +55,8 @@ struct Plan {
     std::vector<int> repaired = {};       // on their first lap, at its end
     std::vector<int> brake_at_flag = {};  // right behind the line
     bool has_stops = true;                // else only who is repaired comes in
+    int stint = 0;                        // laps, after which each car stops; 0: see stops_of
+    int team_mates_stint = 0;             // of the player's car, counting from 1; 0: he drives alone
     std::optional<SafetyCar> safety_car = {};
 
     [[nodiscard]] int player() const { return std::min(4, cars - 1); }  // his car, by index
@@ -162,6 +164,10 @@ struct Moment {
     bool is_watched = false;     // somebody only watches
     std::vector<CarState> cars;  // by index
     Choices choices = {};
+    // In the player's car. How Le Mans Ultimate and iRacing tell it is known; the others take no notice.
+    bool team_mate_drives = false;
+    // s, where it has a limit. Only Assetto Corsa Competizione tells it.
+    std::optional<double> stint_left = {};
 
     // Seen from above with x to the right, z points up here, and down in some games.
     [[nodiscard]] Moment with_z_down() const;
@@ -198,6 +204,8 @@ struct Driver {
     int number;  // on the car
 };
 [[nodiscard]] Driver driver_of(int car);
+// Who sits in it now
+[[nodiscard]] Driver driver_in(const Moment& moment, int car);
 // In all drives of this process, chosen before the first of them.
 void share_name(int car, int with);
 

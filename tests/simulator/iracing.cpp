@@ -52,8 +52,9 @@ public:
         follow(moment);
         const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
         const bool drives = (screen == Screen::driving || screen == Screen::pause)
-                            && own.stage != Stage::garage && !moment.is_watched;
+                            && own.stage != Stage::garage && !moment.is_watched && !moment.team_mate_drives;
         text_is_old_ |= std::exchange(is_watched_, moment.is_watched) != moment.is_watched;
+        text_is_old_ |= std::exchange(has_team_mate_, moment.team_mate_drives) != moment.team_mate_drives;
         set_session(moment, drives);
         set_car(moment, drives);
         set_cars(moment, drives);
@@ -242,7 +243,7 @@ private:
         return penalty >= Penalty::drive_through && penalty <= Penalty::seconds;
     }
 
-    // Out of it, the game knows nothing of the car but its lap times.
+    // Out of it, the game knows nothing of the car but its lap times, and how fast a team-mate drives.
     void set_car(const Moment& moment, bool drives) {
         const CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
         const CarState car = drives ? own : CarState{.gear = 0};
@@ -264,9 +265,10 @@ private:
         row_.set("OnPitRoad", drives && own.place != Place::track);
         row_.set("PlayerTrackSurface",
                  static_cast<std::int32_t>(drives ? surface_of(own) : not_in_the_world));
-        row_.set("Speed", as_float(car.speed));
-        row_.set("Gear", car.gear);
-        row_.set("RPM", as_float(car.rpm));
+        const CarState& driven = moment.team_mate_drives ? own : car;
+        row_.set("Speed", as_float(driven.speed));
+        row_.set("Gear", driven.gear);
+        row_.set("RPM", as_float(driven.rpm));
         row_.set("Throttle", as_float(car.throttle));
         row_.set("Brake", as_float(car.brake));
         row_.set("SteeringWheelAngle", as_float(-car.wheel_angle * std::numbers::pi / 180));
@@ -325,8 +327,9 @@ private:
             position[i] = standing.place;
             behind_leader[i] = as_float(time_told(moment, i));
             car_class[i] = 2708;
-            const bool is_away = car.stage == Stage::garage || car.has_left;
-            if (is_away || (!drives && static_cast<int>(i) == iracing_own_entry(moment))) continue;
+            const bool is_empty =
+                !drives && !moment.team_mate_drives && static_cast<int>(i) == iracing_own_entry(moment);
+            if (is_empty || car.stage == Stage::garage || car.has_left) continue;
             fraction[i] = as_float(car.lap_fraction);
             usual_time[i] = as_float(car.lap_fraction * usual_lap);
             lap[i] = lap_of(moment, car);
@@ -384,7 +387,7 @@ private:
     std::optional<double> over_since_, text_at_;
     double time_ = 0;
     std::int32_t tick_ = 0, text_update_ = 0, unique_id_ = 0;
-    bool text_is_old_ = true, is_another_session_ = true, is_watched_ = false;
+    bool text_is_old_ = true, is_another_session_ = true, is_watched_ = false, has_team_mate_ = false;
 };
 
 }

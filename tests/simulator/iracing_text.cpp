@@ -60,7 +60,7 @@ std::string grid_text(const std::vector<int>& grid) {
 std::string drivers_text(const Moment& moment) {
     std::string text;
     for (int i = 0; i < static_cast<int>(moment.cars.size()) + moment.is_watched; ++i) {
-        const Driver driver = driver_of(i);
+        const Driver driver = driver_in(moment, i);
         text += fmt::format(
             " - CarIdx: {0}\n   UserName: {1} {2}\n   AbbrevName: {2}, {1:.1}\n   UserID: {3}\n   TeamID: 0\n"
             "   TeamName: {2} Racing\n   CarNumber: \"{4}\"\n   CarNumberRaw: {4}\n   CarPath: "

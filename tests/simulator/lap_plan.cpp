@@ -52,14 +52,15 @@ void count_laps(std::vector<Lap>& laps, const Plan& plan) {
 
 // Every fourth car stops once, in the middle. In a race that outlasts the tank all do, again and again.
 std::vector<int> stops_of(const Plan& plan, int car) {
-    constexpr int laps_on_a_tank = 40, stint = 30;
+    constexpr int laps_on_a_tank = 40, long_stint = 30;
     if (plan.kind != Kind::race || plan.laps < 3) return {};
     if (std::ranges::count(plan.repaired, car) > 0) return {1};
     if (!plan.has_stops) return {};
-    if (plan.laps <= laps_on_a_tank)
+    if (plan.stint == 0 && plan.laps <= laps_on_a_tank)
         return car % 4 == 0 ? std::vector{plan.laps / 2 + car / 4 % 2} : std::vector<int>();
+    const int stint = plan.stint > 0 ? plan.stint : long_stint;
     std::vector<int> stops;
-    for (int lap = stint - car % 4; lap < plan.laps; lap += stint) stops.push_back(lap);
+    for (int lap = std::max(stint - car % 4, 1); lap < plan.laps; lap += stint) stops.push_back(lap);
     return stops;
 }
 
