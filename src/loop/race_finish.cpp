@@ -30,6 +30,7 @@ std::optional<std::int32_t> plausible_best_lap(const TelemetryData& frame) {
 
 RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator, Instant now) {
     if (!announced_) follow_position(frame, now);
+    follow_best_lap(frame);
     if (!pending_since_) {
         const bool crossed = follow_flag(frame, now);
         if (spectator || announced_ || !crossed) return {};
@@ -47,7 +48,8 @@ RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator
         return {Coaching::closed};
     }
     if (now - *pending_since_ < 2s) return {Coaching::closed};
-    return {Coaching::closed, Result{stable_position(), field_size(), plausible_best_lap(frame), in_class_}};
+    return {Coaching::closed, Result{stable_position(), field_size(),
+                                     is_best_lap_his_ ? best_lap_ms_ : std::nullopt, in_class_}};
 }
 
 void RaceFinish::announced() {
@@ -69,6 +71,13 @@ bool RaceFinish::follow_disqualification(const TelemetryData& frame, bool is_dis
 void RaceFinish::reset() {
     if (pending_since_ && !announced_) log_dropped();
     *this = RaceFinish();
+}
+
+// Some games go on with the car's, whoever drives it.
+void RaceFinish::follow_best_lap(const TelemetryData& frame) {
+    const auto best = plausible_best_lap(frame);
+    if (std::exchange(best_lap_ms_, best) != best)
+        is_best_lap_his_ = frame.game_session_status != telemetry::GameSessionStatus::MenuOrInactive;
 }
 
 // The games shuffle the places for a moment while cars cross the line. Behind the flag only the latest ones

@@ -43,11 +43,14 @@ private:
     [[nodiscard]] std::int32_t stable_position() const;
     [[nodiscard]] std::int32_t field_size() const;
     bool follow_flag(const telemetry::TelemetryData& frame, Instant now);
+    void follow_best_lap(const telemetry::TelemetryData& frame);
 
     std::deque<Sample> samples_;  // of the last five seconds, and behind the flag of the last one
     std::int32_t told_field_ = 0;
     bool in_class_ = false;
     std::optional<Instant> race_started_at_, pending_since_;
+    std::optional<std::int32_t> best_lap_ms_;  // of his car
+    bool is_best_lap_his_ = false;
     bool was_home_ = false, announced_ = false, is_disqualified_ = false;
 };
 

@@ -179,6 +179,28 @@ TEST_P(Evening, goes_on_behind_a_pause_a_replay_and_a_flashback_and_begins_anew_
 
 INSTANTIATE_TEST_SUITE_P(, Evening, testing::ValuesIn(rows), testing::PrintToStringParamName());
 
+// A friend drives the second of three stints.
+struct SharedEvening : Evening {};
+
+TEST_P(SharedEvening, has_only_his_own_laps) {
+    played.begin({.cars = 5, .laps = 11, .seed = 3, .players_pace = 1.03, .stint = 4, .team_mates_stint = 2});
+    const auto friend_drives = [&] { return played.drive.at(played.time).team_mate_drives; };
+    while (!friend_drives()) go_on(1);
+    go_on(20);
+    heard.clear();
+    while (friend_drives()) go_on(1);
+    EXPECT_EQ(heard.size(), 0U);
+    drive_to_the_end();
+    EXPECT_EQ(sessions(), 1);
+    const std::vector<double> all = played.lap_times();
+    expect_laps({all[0], all[1], all[2], all[9], all[10]});
+    EXPECT_EQ(store.lock()->row<std::int64_t>("SELECT COUNT(*) FROM laps WHERE lap_time > 0").value(), 7)
+        << "with those of his stops, but for the lap on which he handed over: its time is not known";
+}
+
+INSTANTIATE_TEST_SUITE_P(, SharedEvening, testing::Values(Row{.game = "lmu"}, Row{.game = "iracing"}),
+                         testing::PrintToStringParamName());
+
 // By the rain, by the puddles, or by the tyres alone
 struct RainyEvening : Evening {};
 

@@ -99,6 +99,26 @@ TEST_F(Stages, a_result_is_said_two_seconds_after_the_line) {
     EXPECT_EQ(drive(1, 12, false, 1).coaching, RaceFinish::Coaching::open);
 }
 
+TEST_F(Stages, a_team_mates_best_lap_is_none_of_his) {
+    for (const bool was_away : {false, true}) {
+        RaceFinish finish;
+        auto now = start;
+        const auto drive = [&](std::int32_t best_ms, bool is_away, bool is_home = false) {
+            TelemetryData frame = race_frame(9, 3, is_home);
+            frame.opponents.player_best_lap_time_ms = best_ms;
+            if (is_away) frame.game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+            return finish.step(frame, false, now += 61s);
+        };
+        drive(101'000, false);
+        drive(100'000, was_away);
+        drive(100'000, false);
+        drive(100'000, false, true);
+        const auto due = drive(100'000, false, true);
+        ASSERT_TRUE(due.announce);
+        EXPECT_EQ(due.announce->best_lap_ms, was_away ? std::nullopt : std::optional(100'000));
+    }
+}
+
 TEST_F(Stages, who_finishes_last_is_one_of_the_field_though_others_have_left) {
     RaceFinish finish;
     auto now = start;

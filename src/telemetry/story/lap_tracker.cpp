@@ -48,9 +48,13 @@ LapTracker::News LapTracker::step(const TelemetryData& frame, Instant now) {
     } else if (lap_ < 1) {
         reset(frame, now);
     } else if (frame.lap_number > lap_) {
+        const bool has_missed_laps = frame.lap_number > lap_ + 1;  // a team-mate's; the last time is his
         news.ended_lap = true;
-        news.lost_lap = pending_.has_value();
-        news.lap = end_lap(frame, now);
+        news.lost_lap = pending_.has_value() || has_missed_laps;
+        if (has_missed_laps)
+            reset(frame, now);
+        else
+            news.lap = end_lap(frame, now);
     }
     if (news.lap) {
         news.lap = checked(*news.lap, track_length_m_);
