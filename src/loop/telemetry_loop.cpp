@@ -290,7 +290,7 @@ TelemetryLoop::Next TelemetryLoop::keep_connection() {
 }
 
 void TelemetryLoop::settle() {
-    story_.connected();
+    story_.connected(settings_->telemetry.spectator_mode);
     steps_.call_all(&Step::connected, now_);
 }
 

@@ -15,9 +15,13 @@ bool has_risen(std::optional<std::uint32_t>& before, std::uint32_t count) {
 
 }
 
-void DriveStory::connected() {
+void DriveStory::connected(bool is_watched) {
     DriveStory fresh;
     std::tie(fresh.session_, fresh.run_) = std::tie(session_, run_);
+    if (is_watched) {
+        fresh.sessions_ = std::move(sessions_);
+        fresh.sessions_.reconnected();
+    }
     *this = std::move(fresh);
 }
 

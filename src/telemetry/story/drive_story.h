@@ -11,8 +11,9 @@ namespace telemetry {
 // has finished. It lasts as long as the connection to a game.
 class DriveStory {
 public:
-    // Another game, or the same once more. Sessions and runs are counted on.
-    void connected();
+    // Another game, or the same once more. Sessions and runs are counted on. A driver's evening begins anew
+    // with it; who watches a race wants to know whether it is still the same.
+    void connected(bool is_watched = false);
     // With every frame, before anybody else sees it. Who has finished is written into the frame.
     [[nodiscard]] DriveEvents step(TelemetryData& frame, Instant now, bool is_watched = false);
     // The game is silent in a pause.

@@ -14,8 +14,11 @@ public:
     // True with the first frame of the other session. Who watches sees the laps of other cars: they say
     // nothing.
     [[nodiscard]] bool step(const TelemetryData& frame, Instant now, bool is_watched);
+    // The game was gone for a while: it may come back with the same session, or with another one.
+    void reconnected();
 
 private:
+    void take_kind_and_track(const TelemetryData& frame);
     [[nodiscard]] bool is_another(const TelemetryData& frame) const;
     [[nodiscard]] bool has_begun_anew(const TelemetryData& frame, bool is_watched) const;
 
@@ -28,6 +31,7 @@ private:
     std::optional<float> elapsed_ms_, left_ms_;
     std::uint8_t phase_ = 0;
     std::int32_t lap_ = 0;
+    bool was_gone_ = false;  // and still settles: these are what was known before
 };
 
 }

@@ -222,6 +222,81 @@ TEST_F(Story, a_game_that_has_just_connected_may_change_its_mind) {
     EXPECT_TRUE(after(10s).session_begins);
 }
 
+// The game restarts between two races of an evening, or hangs in the middle of one.
+TEST_F(Story, who_watches_knows_behind_a_lost_connection_whether_it_is_the_same_race) {
+    using Change = void (*)(TelemetryData&);
+    const struct {
+        const char* what;
+        Change change;
+        bool is_another;
+    } cases[] = {
+        {"20 s later",
+         [](TelemetryData& f) {
+             *f.session.session_elapsed_ms += 20'000;
+             *f.session.time_remaining_ms -= 20'000;
+         },
+         false},
+        {"the next race, on its grid",
+         [](TelemetryData& f) {
+             f.session.session_phase = session_phase::pre_formation;
+             f.session.session_elapsed_ms.reset();
+         },
+         true},
+        {"the next race, under way", [](TelemetryData& f) { f.session.session_elapsed_ms = 90'000.0F; },
+         true},
+        {"a longer one, which has run for longer",
+         [](TelemetryData& f) {
+             f.session.session_elapsed_ms = 900'000.0F;
+             f.session.time_remaining_ms = 2'700'000.0F;
+         },
+         true},
+        {"on another track",
+         [](TelemetryData& f) {
+             f.session.session_elapsed_ms = 900'000.0F;
+             f.track = "Monza";
+         },
+         true},
+    };
+    frame.session.session_type = session_type::race;
+    frame.session.session_phase = session_phase::running;
+    frame.session.session_elapsed_ms = 600'000.0F;
+    frame.session.time_remaining_ms = 1'200'000.0F;
+    for (const auto& c : cases)
+        for (const bool is_numbered : {false, true}) {
+            story = {};
+            TelemetryData shown = frame;
+            if (is_numbered) shown.signs.session = 3;
+            const auto step = [&](Instant::duration time) { return story.step(shown, now += time, true); };
+            const std::uint32_t before = step(10s).session;
+            (void)step(10s);
+            story.connected(true);
+            TelemetryData first;  // tells next to nothing
+            first.game_session_status = GameSessionStatus::Active;
+            EXPECT_FALSE(story.step(first, now += 20s, true).session_begins) << c.what;
+            if (is_numbered) shown.signs.session = 1;  // the reader counts anew
+            c.change(shown);
+            std::uint32_t begun = 0;
+            for (int second = 0; second < 10; ++second) begun += step(1s).session_begins;
+            EXPECT_EQ(begun, c.is_another) << c.what;
+            EXPECT_EQ(step(1s).session, before + c.is_another) << c.what;
+        }
+}
+
+TEST_F(Story, a_drivers_race_is_the_same_behind_a_lost_connection) {
+    frame.session.session_type = session_type::race;
+    frame.session.session_phase = session_phase::running;
+    frame.session.time_remaining_ms = 1'200'000.0F;
+    frame.lap_number = 7;
+    const std::uint32_t before = next().session;
+    after(10s);
+    story.connected();
+    frame.session.session_phase = session_phase::pre_session;  // he has it paused
+    frame.lap_number = 1;                                      // counted anew
+    EXPECT_EQ(next().session, before);
+    frame.session.session_phase = session_phase::running;
+    EXPECT_EQ(after(10s).session, before);
+}
+
 TEST_F(Story, who_goes_back_drives_the_lap_on_or_another_one_or_begins_it_anew) {
     frame.signs.session = 77;
     frame.lap_number = 5;
