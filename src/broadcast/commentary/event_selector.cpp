@@ -92,13 +92,13 @@ std::vector<GridEntry> order_at_the_line(const RaceFacts& facts) {
     return order;
 }
 
-// As far as the stewards' decisions leave it settled: up to the first car that has time added.
+// As far as the stewards' decisions leave it settled: up to the first car that may still lose places.
 std::vector<GridEntry> final_classification(const RaceFacts& facts, const Stewards& stewards) {
     std::vector<GridEntry> order = order_at_the_line(facts);
     std::erase_if(order, [&](const GridEntry& each) { return stewards.has_disqualified(each.car); });
-    order.erase(
-        std::ranges::find_if(order, [&](const GridEntry& each) { return stewards.has_added_time(each.car); }),
-        order.end());
+    order.erase(std::ranges::find_if(
+                    order, [&](const GridEntry& each) { return stewards.may_lose_places(each.car); }),
+                order.end());
     for (std::uint16_t place = 0; GridEntry & entry : order) entry.position = ++place;
     return order;
 }
@@ -112,7 +112,7 @@ Finisher finisher_of(const GridEntry& car, const std::vector<GridEntry>& order, 
             --finisher.position;
             finisher.has_moved_up = true;
         } else if (each.position <= car.position) {
-            finisher.is_provisional |= stewards.has_added_time(each.car);
+            finisher.is_provisional |= stewards.may_lose_places(each.car);
         }
     }
     return finisher;

@@ -119,7 +119,7 @@ struct LastLap {  // of the race: the leader has begun it
 struct Finisher {
     std::string driver;
     std::uint16_t car = 0, position = 0;
-    bool is_provisional = false;  // a time penalty may still change it
+    bool is_provisional = false;  // a penalty may still change it
     bool has_moved_up = false;    // somebody ahead of him is disqualified
 };
 struct SessionStart {

@@ -50,15 +50,24 @@ void Stewards::step(const RaceFacts& facts) {
         if (is_the_only_one && car_index(*car)) give(*car, penalty.code);
     }
 
+    const auto& finished = facts.memory.session.finish.finished();
     std::erase_if(penalties_, [&](Penalty& penalty) {
         const overlays::Car* car = find_car(facts.field, penalty.car);
         if (!car || penalty.code >= PenaltyCode::time) return false;
+        // Behind the flag everybody drives into the pits.
+        if (std::ranges::count(finished, car->id, &overlays::Car::id) > 0) return false;
         const bool on_track = overlays::is_on_track(*car);
         // Of a car that is in the pits already, the next visit counts.
         penalty.being_served |= !on_track && penalty.seen_on_track;
         penalty.seen_on_track |= on_track;
         return on_track && penalty.being_served;
     });
+}
+
+bool Stewards::may_lose_places(std::uint16_t car) const {
+    return time_added_.contains(car) || std::ranges::any_of(penalties_, [&](const Penalty& penalty) {
+               return penalty.car == car && penalty.code < PenaltyCode::time && !penalty.being_served;
+           });
 }
 
 void Stewards::new_session() {

@@ -662,6 +662,7 @@ TEST_F(Calls, no_winner_against_the_stewards) {
                       second = b + ".*second";
     for (const Case& given : {Case{"disqualified", "race_finish", podium.c_str(), {0}, 1},
                               Case{"time_10", "finisher_provisional", nobody.c_str(), {0, 1}, 0},
+                              Case{"drive_through", "finisher_provisional", nobody.c_str(), {0}, 0},
                               Case{"time_5", "finisher_win", second.c_str(), {2}, 1}}) {
         race.frame.session.session_phase = phases::pre_session;
         set_order({0, 1, 2, 3, 4, 5});
@@ -679,6 +680,7 @@ TEST_F(Calls, no_winner_against_the_stewards) {
         for (std::int32_t id = 0; id < 6; ++id) {
             car(id).has_finished = true;
             run_until(now() + 9);
+            car(id).pit_status = telemetry::CarLocation::InPitBox;  // which serves nothing any more
         }
         race.frame.session.session_phase = phases::after_session;
         run_until(now() + 30);
