@@ -24,6 +24,7 @@ constexpr std::int32_t of_the_moment = 5000, of_the_course = 30'000, of_the_orde
 // The game and the stewards' room may both report one penalty, ms apart
 constexpr std::int32_t same_penalty = 30'000;
 constexpr std::chrono::seconds held_by_camera{4};
+constexpr std::uint16_t last_called_home = 20;  // place: in a large field nobody listens to all of them
 
 bool is_within(std::optional<EventTime> earlier, EventTime now, std::int64_t ms) {
     return earlier && std::abs(std::int64_t{now} - *earlier) <= ms;
@@ -430,8 +431,12 @@ void EventSelector::start_and_finish(Tick& tick, const Reports& reports, EventTi
         grid_calls(tick, before_start);
     } else {
         return;  // green without a clock: the start is called when it runs
+    constexpr std::size_t retired_ahead = 3;  // these may be listed before him for good
+    const std::size_t home = tick.facts.memory.session.finish.finished().size();
     }
     session_.phase = phase;
+        // Who is lapped may cross the line right behind the winner: the podium is the news then.
+        if (car.position > home + retired_ahead || car.position > last_called_home) continue;
 }
 
 void EventSelector::grid_calls(Tick& tick, EventTime now) {
@@ -544,7 +549,7 @@ void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, Ev
     std::erase_if(order, [&](const GridEntry& each) {
         const CarMemory& car = session_.cars[each.car];
         const bool is_left = each.position > read_out && car.finish_seen && !car.finish_called;
-        if (is_left && went_on_behind) last_home.push_back(each);
+        if (is_left && went_on_behind && each.position <= last_called_home) last_home.push_back(each);
         return each.position < 4 || each.position > read_out || car.finish_called;
     });
     const std::size_t parts = (order.size() + at_once - 1) / at_once;

@@ -332,6 +332,28 @@ TEST_F(Calls, no_penalty_for_a_number_that_several_cars_have) {
     EXPECT_EQ(count("penalty"), 1);
 }
 
+TEST_F(Calls, the_podium_before_a_lapped_car) {
+    start_race();
+    enter_cars(30);
+    run_until(100);
+    said.clear();
+    race.frame.session.session_phase = phases::over;
+    for (const std::int32_t id : {0, 28, 1, 2}) {
+        car(id).has_finished = true;
+        run_until(now() + 9);
+    }
+    for (std::int32_t id = 3; id < 28; ++id) {
+        car(id).has_finished = true;
+        run_until(now() + 2);
+    }
+    run_until(now() + 60);
+    EXPECT_THAT(lead_line(1).text, HasSubstr(driver_of(1)));
+    for (const std::int32_t id : {22, 28})
+        EXPECT_TRUE(std::ranges::none_of(said, [&](const Line& line) {
+            return line.text.find(driver_of(id)) != std::string::npos;
+        })) << id;
+}
+
 TEST_F(Calls, follow_the_picture) {
     auto& shown = race.frame.opponents.focused_car_id;
     race.frame.session.session_phase = phases::pre_formation;
