@@ -104,7 +104,8 @@ constexpr std::uint8_t pre_start = topics.size() - 1;
 
 // ---- the pick ---------------------------------------------------------------------------------------------
 
-std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& facts, const FieldLooks& looks) {
+std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& facts, const FieldLooks& looks,
+                                            const Stewards& stewards) {
     const std::uint8_t phase = facts.phase.value_or(0);
     // Where the clock ends a race, the session is over while they drive it.
     const bool is_last_lap = overlays::laps_to_begin(facts.field, facts.frame.session) == 0;
@@ -120,7 +121,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
 
     std::optional<Discussion> found;
     if (phase >= green) {
-        found = pick_car_story(now, looks);
+        found = pick_car_story(now, looks, stewards);
         if (!found) found = pick_first_five(now, facts.field, is_last_lap);
     }
     if (!found && !is_last_lap) found = pick_topic(now, phase < green);
@@ -131,11 +132,12 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
     return found;
 }
 
-std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const FieldLooks& looks) {
+std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const FieldLooks& looks,
+                                                      const Stewards& stewards) {
     const FieldLook& field = *looks.latest();
     for (const StandingsEntry& car : field.cars) {
         const auto told = told_.cars.find(car.car_id);
-        if (!car.on_track
+        if (!car.on_track || stewards.has_disqualified(car.car_id)
             || (told != told_.cars.end() && !has_passed(told->second, between_stories_of_a_car_ms, now)))
             continue;
         const auto then = oldest_look_at(car, looks, now);

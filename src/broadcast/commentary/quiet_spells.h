@@ -1,6 +1,7 @@
 #pragma once
 #include "broadcast/commentary/field_looks.h"
 #include "broadcast/commentary/lines/phrase.h"
+#include "broadcast/commentary/stewards.h"
 #include "settings/sections/commentary.h"
 
 #include <map>
@@ -21,7 +22,7 @@ public:
     void reset() { told_ = {}; }                         // another session
 
     [[nodiscard]] std::optional<Discussion> pick(EventTime now, const RaceFacts& facts,
-                                                 const FieldLooks& looks);
+                                                 const FieldLooks& looks, const Stewards& stewards);
 
 private:
     struct Told {
@@ -31,7 +32,8 @@ private:
         std::map<std::uint16_t, EventTime> cars;
     };
 
-    [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks);
+    [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks,
+                                                           const Stewards& stewards);
     [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const overlays::Field& field,
                                                             bool is_last_lap);
     [[nodiscard]] std::optional<Discussion> pick_new_leader(EventTime now, const FieldLooks& looks);

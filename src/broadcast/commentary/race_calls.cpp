@@ -13,12 +13,20 @@ namespace commentary {
 
 namespace {
 
-// Who is on his way into the pits lets the others by.
-bool is_pass_of_a_stop(const Happening& what, const overlays::Field& field) {
+// Who is on his way into the pits lets the others by, and who is disqualified drives for nothing.
+bool is_hollow(const Happening& what, const overlays::Field& field, const Stewards& stewards) {
+    const auto is_disqualified = [&](const auto* event) {
+        return event && stewards.has_disqualified(event->car);
+    };
     const auto* pass = std::get_if<Overtake>(&what);
+    if (is_disqualified(pass) || is_disqualified(std::get_if<FastestLap>(&what))
+        || is_disqualified(std::get_if<LeaderOnCamera>(&what)))
+        return true;
     const overlays::Car* passed =
         pass && pass->passed ? overlays::find_passed(field, *pass->passed, pass->car) : nullptr;
-    return passed && !overlays::is_on_track(*passed);
+    if (!passed) return false;
+    const auto index = car_index(*passed);
+    return !overlays::is_on_track(*passed) || (index && stewards.has_disqualified(*index));
 }
 
 }
@@ -130,7 +138,7 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
 // A call, else the introduction of a replay, else something to fill a quiet spell with
 std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, EventTime now) {
     if (!facts.replay_is_playing) {
-        queue.drop_if([&](const Happening& what) { return is_pass_of_a_stop(what, facts.field); });
+        queue.drop_if([&](const Happening& what) { return is_hollow(what, facts.field, stewards); });
         if (auto job = queue.pick(now)) {
             quiet_spells.call_made(now);
             return *std::move(job);
@@ -139,7 +147,7 @@ std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, Eve
     if (!queue.is_idle(now)) return std::nullopt;
     if (auto replay = replays.take()) return *std::move(replay);
     if (facts.replay_is_playing) return std::nullopt;
-    auto discussion = quiet_spells.pick(now, facts, looks);
+    auto discussion = quiet_spells.pick(now, facts, looks, stewards);
     if (!discussion) return std::nullopt;
     looks.look_again(now, facts.field);
     return *std::move(discussion);

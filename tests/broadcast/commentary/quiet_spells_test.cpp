@@ -18,6 +18,7 @@ struct QuietRace : testing::Test {
     overlays::Memory memory;
     FieldLooks looks;
     QuietSpells quiet{1};
+    Stewards stewards;
     EventTime now = 0;
 
     std::optional<Discussion> tick() {
@@ -26,7 +27,7 @@ struct QuietRace : testing::Test {
         facts.session = session;
         facts.phase = phase;
         facts.track = "Spa";
-        return quiet.pick(now, facts, looks);
+        return quiet.pick(now, facts, looks, stewards);
     }
     // What is picked until then, with the seconds
     std::vector<std::pair<int, Discussion>> run_until(EventTime end) {

@@ -332,6 +332,27 @@ TEST_F(Calls, no_penalty_for_a_number_that_several_cars_have) {
     EXPECT_EQ(count("penalty"), 1);
 }
 
+TEST_F(Calls, praise_nobody_who_is_disqualified) {
+    start_race();
+    run_until(20);
+    car(4).car_number = "12";
+    calls.penalty_published({.id = "a", .race_number = "12", .command = "disqualified"});
+    run_until(40);
+    ASSERT_EQ(count("penalty"), 1);
+    said.clear();
+    report_pass(4, 5, 4);
+    run_until(60);
+    report_pass(3, 5, 4);
+    race.frame.broadcast_events.back().driver2_name = driver_of(4);
+    run_until(70);
+    report_best_lap(4, 40'000);
+    run_until(72);
+    EXPECT_EQ(count("overtake") + count("fastest_lap"), 0);
+    report(Type::Accident, 4);
+    run_until(80);
+    EXPECT_EQ(count("accident"), 1);
+}
+
 TEST_F(Calls, the_podium_before_a_lapped_car) {
     start_race();
     enter_cars(30);
