@@ -132,6 +132,7 @@ void Builder::watch_safety_car(const Moment& now) {
     const bool is_over = is_from_earlier_session(safety_car->status(), now, now_ms);
     const bool stops =
         (std::exchange(must_stop_safety_car_, false) || is_over) && safety_car->status().active;
+    memory_.virtual_safety_car = safety_car->status().active && !stops;
     if (!safety_car->status().active) return;
     const auto violations = stops ? safety_car->stop_vsc(now_ms) : safety_car->check(cars_out(now), now_ms);
     safety_car.unlock();

@@ -36,6 +36,7 @@ struct Memory {
     // From other subsystems
     std::shared_ptr<const std::optional<telemetry::SpectatorState>> spectator;
     std::shared_ptr<const std::optional<setups::Findings>> setup_findings;
+    bool virtual_safety_car = false;  // the stewards' own is out
 };
 
 // One member of `OverlayBroadcastData`, the record that the pages read. A new feed is a record, a function

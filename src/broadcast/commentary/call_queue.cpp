@@ -56,6 +56,8 @@ bool is_winner(const CommentaryJob& job) {
     return finisher && finisher->position == 1;
 }
 
+bool goes_first(const CommentaryJob& job) { return is_winner(job) || as<SafetyCar>(job); }
+
 const Finisher* finisher_behind_podium(const CommentaryJob& job) {
     const auto* finisher = as<Finisher>(job);
     return finisher && finisher->position > 3 ? finisher : nullptr;
@@ -81,7 +83,7 @@ std::optional<std::uint16_t> position_of(const CommentaryJob& job, const FieldLo
 bool is_headline_event(const Happening& what) {
     if (const auto* finisher = std::get_if<Finisher>(&what)) return finisher->position == 1;
     if (const auto* overtake = std::get_if<Overtake>(&what)) return overtake->to == 1 && overtake->from > 1;
-    return std::holds_alternative<Accident>(what);
+    return std::holds_alternative<Accident>(what) || std::holds_alternative<SafetyCar>(what);
 }
 
 bool commentary_events_similar(const CommentaryJob& a, const CommentaryJob& b) {
@@ -98,9 +100,10 @@ bool commentary_events_similar(const CommentaryJob& a, const CommentaryJob& b) {
 bool CallQueue::enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest) {
     bool is_major = false;
     for (CommentaryJob& job : jobs) {
+        if (is_old_news_of_safety_car(job)) continue;
         spell_drivers_as_listed(job);  // the place is found by name, too
         job.position = position_of(job, latest);
-        is_major |= as<RaceFinish>(job) || as<Accident>(job) || is_winner(job);
+        is_major |= as<RaceFinish>(job) || as<Accident>(job) || goes_first(job);
         if (as<RaceStart>(job))
             if (const auto dropped = std::erase_if(jobs_, is_before_the_start); dropped > 0)
                 log_info("[COMMENTARY] {} queued pre-start call(s) dropped at the green", dropped);
@@ -108,6 +111,17 @@ bool CallQueue::enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest
         jobs_.push_back(std::move(job));
     }
     return is_major;
+}
+
+// Where it went in again before anybody has told of it, there is nothing to tell.
+bool CallQueue::is_old_news_of_safety_car(const CommentaryJob& job) {
+    const auto* news = as<SafetyCar>(job);
+    if (!news) return false;
+    const bool was_untold =
+        std::erase_if(jobs_, [](const CommentaryJob& each) { return as<SafetyCar>(each) != nullptr; }) > 0;
+    if (news->is_out)
+        std::erase_if(jobs_, [](const CommentaryJob& each) { return as<Overtake>(each) != nullptr; });
+    return was_untold && !news->is_out;
 }
 
 void CallQueue::thin_out(EventTime now) {
@@ -222,9 +236,9 @@ std::deque<CommentaryJob>::iterator CallQueue::choose(EventTime now) {
         return (gap_has_passed(now) || job.held > 0 || is_headline_event(job.what))
                && (last == last_calls_.end() || std::int64_t{now} - last->second >= cooldown_of(kind));
     };
-    const auto winner =
-        std::ranges::find_if(jobs_, [&](const CommentaryJob& job) { return is_winner(job) && is_due(job); });
-    if (winner != jobs_.end()) return winner;
+    const auto first =
+        std::ranges::find_if(jobs_, [&](const CommentaryJob& job) { return goes_first(job) && is_due(job); });
+    if (first != jobs_.end()) return first;
     // The result closes the race: who came home last is told before it, however short ago the others were.
     if (std::ranges::any_of(jobs_, [](const CommentaryJob& job) { return as<RaceFinish>(job) != nullptr; })) {
         const auto last_home = std::ranges::find_if(jobs_, finisher_behind_podium);

@@ -30,6 +30,7 @@ public:
     [[nodiscard]] bool empty() const { return jobs_.empty(); }
 
 private:
+    [[nodiscard]] bool is_old_news_of_safety_car(const CommentaryJob& job);
     void drop_expired(EventTime now);
     void drop_called_contact();
     void thin_out_routine();
@@ -50,7 +51,7 @@ private:
 
 // Two reports of one contact: within a second and 100 m
 [[nodiscard]] bool commentary_events_similar(const CommentaryJob& a, const CommentaryJob& b);
-// The winner, an accident, a new leader
+// The winner, an accident, a new leader, a safety car
 [[nodiscard]] bool is_headline_event(const Happening& what);
 
 }

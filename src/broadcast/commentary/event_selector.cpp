@@ -159,7 +159,10 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
     if (facts.clock) session_.latest = facts.clock;
     follow_camera(tick);
     save_grid(tick);
-    if (facts.clock) stewards_penalties(tick, reports.stewards.penalties());
+    if (facts.clock) {
+        stewards_penalties(tick, reports.stewards.penalties());
+        safety_car(tick);
+    }
     simulator_events(tick);
     if (facts.clock) {
         leader_on_camera(tick);
@@ -204,6 +207,26 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
             car.stewards_penalty = tick.now();
     }
     session_.penalties = std::move(seen);
+}
+
+void EventSelector::safety_car(Tick& tick) {
+    // In some games all sectors are yellow for a moment.
+    constexpr std::chrono::seconds long_enough{2};
+    using telemetry::safety_car::none, telemetry::safety_car::virtual_car;
+    const RaceFacts& facts = tick.facts;
+    auto& [seen, called, since] = session_.safety_car;
+    const bool is_racing = facts.is_race() && tick.is_green();
+    const std::uint8_t out = is_racing ? facts.safety_car : none;
+    if (std::exchange(seen, out) != out) since = facts.at;
+    if (out == called || facts.at - since < long_enough) return;
+    const std::uint8_t last = std::exchange(called, out);
+    const overlays::Car* leader = facts.field.at(1);
+    if (!is_racing || !leader || leader->name.empty()) return;  // the flag has ended it
+    tick.add(SafetyCar{.driver = leader->name,
+                       .car = car_entry(*leader).car,
+                       .is_virtual = (out == none ? last : out) == virtual_car,
+                       .is_out = out != none},
+             tick.now(), of_the_course);
 }
 
 // The simulator lists what it has reported for minutes, in every frame.
@@ -293,6 +316,8 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
 
 void EventSelector::overtake(Tick& tick, const Report& report) {
     const auto places = report.event.places;
+    // Behind a safety car somebody was let by, or will have to give the place back.
+    if (tick.facts.is_neutralized()) return;
     if (!places || places->from <= 0 || places->to <= 0) return;
     auto passed = if_any(clean_name(report.event.driver2_name));
     if (passed == report.driver) passed.reset();
@@ -334,7 +359,8 @@ void EventSelector::leader_on_camera(Tick& tick) {
     constexpr std::int64_t again_after = 180'000;
     std::optional<Camera>& camera = session_.camera;
     const auto last = session_.leader_called_at;
-    if (!tick.facts.is_race() || !tick.is_green() || !camera || !camera->always_led || camera->leader_called)
+    if (!tick.facts.is_race() || !tick.is_green() || tick.facts.is_neutralized() || !camera
+        || !camera->always_led || camera->leader_called)
         return;
     // What it showed on the grid does not count: the start is called first.
     if (!camera->since_green) camera->since_green = tick.facts.at;
@@ -382,7 +408,8 @@ void EventSelector::stopped_cars(Tick& tick) {
 void EventSelector::last_lap(Tick& tick) {
     constexpr std::int32_t of_the_lap = 20'000;
     const RaceFacts& facts = tick.facts;
-    if (session_.last_lap_called || !session_.start_called || !facts.memory.session.finish.finished().empty()
+    if (session_.last_lap_called || !session_.start_called || facts.is_neutralized()
+        || !facts.memory.session.finish.finished().empty()
         || overlays::laps_to_begin(facts.field, facts.frame.session) != 0)
         return;
     constexpr float too_late = 0.8F;  // of the lap: there the flag is the next call
@@ -404,8 +431,12 @@ void EventSelector::finishers(Tick& tick, const Reports& reports) {
     if (finished.empty()) return;
     std::ranges::sort(finished, {}, &GridEntry::position);
     const std::vector<GridEntry> order = order_at_the_line(tick.facts);
+    constexpr std::size_t retired_ahead = 3;  // these may be listed before him for good
+    const std::size_t home = tick.facts.memory.session.finish.finished().size();
     for (const GridEntry& car : finished) {
         if (car.driver.empty() || reports.stewards.has_disqualified(car.car)) continue;
+        // Who is lapped may cross the line right behind the winner: the podium is the news then.
+        if (car.position > home + retired_ahead || car.position > last_called_home) continue;
         Finisher finisher = finisher_of(car, order, reports.stewards);
         log_info("[COMMENTARY] car {} finished in P{}, called live", car.car, finisher.position);
         const std::int32_t max_age = finisher.position <= 3 ? of_the_course : of_the_order;
@@ -431,12 +462,8 @@ void EventSelector::start_and_finish(Tick& tick, const Reports& reports, EventTi
         grid_calls(tick, before_start);
     } else {
         return;  // green without a clock: the start is called when it runs
-    constexpr std::size_t retired_ahead = 3;  // these may be listed before him for good
-    const std::size_t home = tick.facts.memory.session.finish.finished().size();
     }
     session_.phase = phase;
-        // Who is lapped may cross the line right behind the winner: the podium is the news then.
-        if (car.position > home + retired_ahead || car.position > last_called_home) continue;
 }
 
 void EventSelector::grid_calls(Tick& tick, EventTime now) {

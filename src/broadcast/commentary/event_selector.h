@@ -30,6 +30,7 @@ private:
     void follow_camera(const Tick& tick);
     void save_grid(Tick& tick);
     void stewards_penalties(Tick& tick, const std::vector<Stewards::Penalty>& penalties);
+    void safety_car(Tick& tick);
     void simulator_events(Tick& tick);
     void leader_on_camera(Tick& tick);
     void track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts);
@@ -67,6 +68,10 @@ private:
         bool always_led = false, leader_called = false;
         std::optional<Instant> since_green = {};
     };
+    struct SafetyCarCalls {
+        std::uint8_t seen = 0, called = 0;  // telemetry::safety_car
+        Instant since;
+    };
     struct Session {
         std::optional<EventTime> latest;    // newest session time
         std::optional<EventTime> green_at;  // of a race
@@ -77,6 +82,7 @@ private:
         std::optional<std::pair<EventTime, CarEntry>> fastest_lap;
         std::optional<std::string> fastest_lap_time;  // to a tenth
         std::vector<CarEntry> stopped;                // on the track, at some time
+        SafetyCarCalls safety_car;
 
         std::optional<Camera> camera;
         std::optional<EventTime> leader_called_at;

@@ -26,6 +26,7 @@ Delivery delivery_of(const Happening& what) {
                             [](const BatchedOvertakes&) { return Delivery::excited; },
                             [&](const Overtake& pass) { return excited_if(pass.to < pass.from); },
                             [&](const Finisher& finisher) { return excited_if(finisher.position < 4); },
+                            [&](const SafetyCar& car) { return excited_if(!car.is_out); },
                             [](const auto&) { return Delivery::even; }},
                       what);
 }

@@ -27,8 +27,8 @@ std::optional<std::uint32_t> gap_of(const overlays::Car& car, const overlays::Fi
 
 }
 
-FieldLook look_at(const overlays::Field& field, EventTime now) {
-    FieldLook look{.at = now, .cars = {}};
+FieldLook look_at(const overlays::Field& field, EventTime now, bool is_neutralized) {
+    FieldLook look{.at = now, .cars = {}, .is_neutralized = is_neutralized};
     for (const overlays::Car& car : field.cars) {
         const auto index = car_index(car);
         if (!index || car.name.empty() || !is_alone_in_its_place(car, field)) continue;
@@ -44,14 +44,14 @@ FieldLook look_at(const overlays::Field& field, EventTime now) {
     return look;
 }
 
-void FieldLooks::record_field_look(EventTime now, const overlays::Field& field) {
-    if (!latest() || std::int64_t{now} - latest()->at >= every) look_again(now, field);
+void FieldLooks::record_field_look(EventTime now, const overlays::Field& field, bool is_neutralized) {
+    if (!latest() || std::int64_t{now} - latest()->at >= every) look_again(now, field, is_neutralized);
 }
 
-void FieldLooks::look_again(EventTime now, const overlays::Field& field) {
+void FieldLooks::look_again(EventTime now, const overlays::Field& field, bool is_neutralized) {
     if (latest() && std::int64_t{now} - latest()->at < every) looks_.pop_back();
     std::erase_if(looks_, [&](const Look& old) { return std::int64_t{now} - old->at > kept; });
-    looks_.push_back(std::make_shared<const FieldLook>(look_at(field, now)));
+    looks_.push_back(std::make_shared<const FieldLook>(look_at(field, now, is_neutralized)));
 }
 
 const FieldLooks::Look& FieldLooks::latest() const {

@@ -131,10 +131,16 @@ struct GridWalk {
     std::uint16_t car = 0, position = 0;
     bool stands = false;
 };
+struct SafetyCar {
+    std::string driver;  // who leads
+    std::uint16_t car = 0;
+    bool is_virtual = false;
+    bool is_out = false;  // else the race goes on
+};
 
 using Happening = std::variant<RaceStart, RaceFinish, FinishingOrder, Overtake, BatchedOvertakes, Accident,
                                FastestLap, PitEntry, PitExit, StartingGrid, FormationLap, LeaderOnCamera,
-                               TrackCut, Penalty, LastLap, Finisher, SessionStart, GridWalk>;
+                               TrackCut, Penalty, LastLap, Finisher, SessionStart, GridWalk, SafetyCar>;
 
 using telemetry::SessionKind;
 
@@ -159,6 +165,7 @@ struct StandingsEntry {
 struct FieldLook {
     EventTime at = 0;
     std::vector<StandingsEntry> cars;  // by position
+    bool is_neutralized = false;       // nobody may pass, and the gaps say nothing
 };
 
 // What there is to say when nothing happens

@@ -112,6 +112,8 @@ constexpr Reply replies[] = {
     reply<PitExit>("pit_exit_reply", always, driver),
     reply<FastestLap>("fastest_lap_reply", always, driver),
 
+    reply<SafetyCar>("safety_car_reply", [](const SafetyCar& car) { return car.is_out; }),
+    reply<SafetyCar>("safety_car_over_reply", always, driver),
     reply<LastLap>("last_lap_reply", always, driver),
     reply<Finisher>(
         "finisher_win_reply",

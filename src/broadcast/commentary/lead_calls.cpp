@@ -257,6 +257,12 @@ private:
                         {{"driver", lap.driver}, {"time", lap.lap_time.value_or("")}});
     }
 
+    [[nodiscard]] Phrase call(const SafetyCar& car) const {
+        return one_pool(
+            car.is_out ? "safety_car" : "safety_car_over",
+            {{"driver", car.driver}, {"safety_car", car.is_virtual ? "virtual safety car" : "safety car"}});
+    }
+
     [[nodiscard]] Phrase call(const LastLap& lap) const {
         return one_pool("last_lap", {{"driver", lap.driver}});
     }

@@ -31,11 +31,14 @@ bool has_passed(std::optional<EventTime> since, std::int64_t ms, EventTime now) 
 // The oldest record of the car on track. Before the race has begun, it has no gap.
 std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLooks& looks, EventTime now,
                                         bool with_gap = false) {
+    std::optional<CarRecord> oldest;
     for (const CarRecord& then : car_history(looks, car.car_id, car.name))
-        if (then.car->on_track && (then.car->gap_ms || !with_gap)
-            && has_passed(then.field->at, quiet_ms, now))
-            return then;
-    return {};
+        if (then.field->is_neutralized)
+            oldest.reset();  // they have closed up since, and nobody had to fight for that
+        else if (!oldest && then.car->on_track && (then.car->gap_ms || !with_gap)
+                 && has_passed(then.field->at, quiet_ms, now))
+            oldest = then;
+    return oldest;
 }
 
 // Those who were ahead of it and are behind it now, without a stop and not broken down
@@ -97,8 +100,9 @@ constexpr std::array topics = {
     Topic{"evergreen_strategy", "evergreen_strategy_reply"},
     Topic{"evergreen_concentration", "evergreen_concentration_reply"},
     Topic{"evergreen_pre_start", "evergreen_pre_start_reply"},
+    Topic{"evergreen_safety_car", "evergreen_safety_car_reply"},
 };
-constexpr std::uint8_t pre_start = topics.size() - 1;
+constexpr std::uint8_t pre_start = topics.size() - 2, safety_car = topics.size() - 1;
 
 }
 
@@ -121,10 +125,13 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
 
     std::optional<Discussion> found;
     if (phase >= green) {
-        found = pick_car_story(now, looks, stewards);
-        if (!found) found = pick_first_five(now, facts.field, is_last_lap);
+        if (!facts.is_neutralized()) found = pick_car_story(now, looks, stewards);
+        if (!found) found = pick_first_five(now, facts, is_last_lap);
     }
-    if (!found && !is_last_lap) found = pick_topic(now, phase < green);
+    const auto topic_of_now = phase < green            ? std::optional(pre_start)
+                              : facts.is_neutralized() ? std::optional(safety_car)
+                                                       : std::nullopt;
+    if (!found && !is_last_lap) found = pick_topic(now, topic_of_now);
     if (!found) return {};
     told_.discussion = now;
     found->cars = car_list(facts.field);
@@ -155,17 +162,19 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
     return {};
 }
 
-std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const overlays::Field& field,
+std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const RaceFacts& facts,
                                                        bool is_last_lap) {
     // Nothing else is worth a word then, and nobody wants to miss who wins.
     const std::int64_t pause = is_last_lap ? between_discussions_ms : between_same_ms;
     if (!has_passed(told_.first_five, pause, now)) return {};
-    const FieldLook look = look_at(field, now);
+    const FieldLook look = look_at(facts.field, now);
     if (is_podium_in_doubt(look)) return {};
     TopFiveRundown rundown;
     for (const StandingsEntry& car : look.cars)
         if (car.on_track && rundown.cars.size() < 5) rundown.cars.push_back(car);
     if (rundown.cars.size() < 2) return {};
+    if (facts.is_neutralized())
+        for (StandingsEntry& car : rundown.cars) car.gap_ms.reset();  // else it sounds like a fight
     told_.first_five = now;
     return Discussion{std::move(rundown), now};
 }
@@ -178,18 +187,19 @@ std::optional<Discussion> QuietSpells::pick_new_leader(EventTime now, const Fiel
     if (!first || !before || first->car_id != before->car_id) return {};
     const auto told = std::exchange(told_.leader, first->car_id);
     if (!told || told == first->car_id) return {};
-    told_.discussion = told_.first_five = now;
     TopFiveRundown news{.cars = {*first}, .leader_is_new = true};
     const auto& cars = looks.latest()->cars;
     const auto old = std::ranges::find(cars, *told, &StandingsEntry::car_id);
     if (old != cars.end() && !old->on_track) news.stopped_leader = *old;
+    if (looks.latest()->is_neutralized && !news.stopped_leader) return {};  // nobody has passed him
+    told_.discussion = told_.first_five = now;
     return Discussion{std::move(news), now};
 }
 
-std::optional<Discussion> QuietSpells::pick_topic(EventTime now, bool before_start) {
+std::optional<Discussion> QuietSpells::pick_topic(EventTime now, std::optional<std::uint8_t> given) {
     if (!has_passed(told_.topic, between_same_ms, now)) return {};
     told_.topic = now;
-    if (before_start) return Discussion{EvergreenTopic{pre_start}, now};
+    if (given) return Discussion{EvergreenTopic{*given}, now};
     const int others = told_.last_topic ? pre_start - 1 : pre_start;
     auto topic = static_cast<std::uint8_t>(std::uniform_int_distribution(0, others - 1)(chance_));
     if (told_.last_topic && topic >= *told_.last_topic) ++topic;

@@ -9,8 +9,6 @@
 
 namespace commentary {
 
-struct RaceFacts;
-
 // Finds something to talk about when nothing has happened for half a minute: a climb, a chase, the first
 // five, or racing in general.
 class QuietSpells {
@@ -34,10 +32,10 @@ private:
 
     [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks,
                                                            const Stewards& stewards);
-    [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const overlays::Field& field,
+    [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const RaceFacts& facts,
                                                             bool is_last_lap);
     [[nodiscard]] std::optional<Discussion> pick_new_leader(EventTime now, const FieldLooks& looks);
-    [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, bool before_start);
+    [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, std::optional<std::uint8_t> given);
 
     std::mt19937_64 chance_;
     Told told_;

@@ -128,7 +128,7 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
         clock_before_start(facts.at));
     if (facts.clock) stewards.time_penalties_told();
     replays.add_replay_candidates(jobs);
-    if (now) looks.record_field_look(*now, facts.field);
+    if (now) looks.record_field_look(*now, facts.field, facts.is_neutralized());
     const bool is_major = queue.enqueue(std::move(jobs), looks.latest().get());
     if (cut != none || !is_major || !interruptible) return cut;
     turn.reset();
@@ -149,7 +149,7 @@ std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, Eve
     if (facts.replay_is_playing) return std::nullopt;
     auto discussion = quiet_spells.pick(now, facts, looks, stewards);
     if (!discussion) return std::nullopt;
-    looks.look_again(now, facts.field);
+    looks.look_again(now, facts.field, facts.is_neutralized());
     return *std::move(discussion);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "broadcast/commentary/items.h"
 #include "overlays/feed_table.h"
+#include "telemetry/frame/session_codes.h"
 
 namespace commentary {
 
@@ -16,15 +17,17 @@ struct RaceFacts {
     std::optional<SessionKind> session;
     std::optional<EventTime> clock;  // that calls are timed by; it runs on evenly
     std::optional<float> session_age_ms;
-    std::uint32_t session_number = 0;     // of telemetry::DriveEvents
-    std::optional<std::uint8_t> phase;    // telemetry::session_phase
-    std::optional<bool> result_is_final;  // none: the game does not tell
-    std::string_view track;               // as the game calls it; empty until it does
+    std::uint32_t session_number = 0;                       // of telemetry::DriveEvents
+    std::optional<std::uint8_t> phase;                      // telemetry::session_phase
+    std::optional<bool> result_is_final;                    // none: the game does not tell
+    std::string_view track;                                 // as the game calls it; empty until it does
+    std::uint8_t safety_car = telemetry::safety_car::none;  // the game's, else the stewards' virtual one
 
     bool replay_is_playing = false;
     std::optional<std::pair<float, float>> replay_times;  // replay's session time and time left, ms
 
     [[nodiscard]] bool is_race() const { return session == SessionKind::race; }
+    [[nodiscard]] bool is_neutralized() const { return safety_car != telemetry::safety_car::none; }
     [[nodiscard]] const overlays::Car* on_camera() const { return field.focused(); }
     [[nodiscard]] std::optional<TrackPosition> place_on_lap(const overlays::Car& car) const;
 };

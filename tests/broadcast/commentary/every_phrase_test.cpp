@@ -112,6 +112,8 @@ std::vector<Case> every_job() {
         {"pit_exit_penalty", plain(PitExit{"Ann", 0, drive_through})},
         {"fastest_lap", plain(FastestLap{"Ann", {}, 0})},
         {"fastest_lap_time", plain(FastestLap{"Ann", "1:23.4", 0})},
+        {"safety_car", plain(SafetyCar{.driver = "Ann", .is_virtual = true, .is_out = true})},
+        {"safety_car_over", plain(SafetyCar{.driver = "Ann"})},
         {"last_lap", plain(LastLap{"Ann", 0})},
         {"finisher_win", plain(Finisher{"Ann", 0, 1})},
         {"finisher_provisional", plain(Finisher{"Ann", 0, 2, true})},
@@ -169,6 +171,8 @@ std::vector<Answer> every_answer_by_kind() {
         {"pit_exit_reply", 20, plain(PitExit{"Ann", 0, {}})},
         {"pit_exit_penalty_reply", 20, plain(PitExit{"Ann", 0, drive_through})},
         {"fastest_lap_reply", 20, plain(FastestLap{"Ann", {}, 0})},
+        {"safety_car_reply", 20, plain(SafetyCar{.driver = "Ann", .is_out = true})},
+        {"safety_car_over_reply", 20, plain(SafetyCar{.driver = "Ann"})},
         {"last_lap_reply", 20, plain(LastLap{"Ann", 0})},
         {"finisher_win_reply", 20, plain(Finisher{"Ann", 0, 1})},
         {"finisher_podium_reply", 20, plain(Finisher{"Ann", 0, 3})},
@@ -187,7 +191,7 @@ std::vector<Discussion> every_discussion() {
                                 {ClosingIn{bea, ann, 2000}},
                                 {ClosingIn{bea, ann, 1500}},
                                 {TopFiveRundown{.cars = {ann}, .leader_is_new = true}}};
-    for (std::uint8_t topic = 0; topic < 9; ++topic) all.emplace_back().pick = EvergreenTopic{topic};
+    for (std::uint8_t topic = 0; topic < 10; ++topic) all.emplace_back().pick = EvergreenTopic{topic};
     return all;
 }
 
@@ -369,7 +373,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
 
     check(rundown_lines(race, names), "rundown");
 
-    EXPECT_EQ(asked_for.size(), 146U);
+    EXPECT_EQ(asked_for.size(), 152U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

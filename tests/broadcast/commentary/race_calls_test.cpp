@@ -332,6 +332,60 @@ TEST_F(Calls, no_penalty_for_a_number_that_several_cars_have) {
     EXPECT_EQ(count("penalty"), 1);
 }
 
+TEST_F(Calls, tell_of_a_safety_car_and_praise_nobody_behind_it) {
+    const auto stewards_car = [&](bool is_out) {
+        race.safety_car.with(
+            [&](overlays::VirtualSafetyCar& car) { is_out ? car.start_vsc({}, 1) : void(car.stop_vsc(2)); });
+    };
+    const auto games_car = [&](bool is_out) {
+        race.frame.session.safety_car_status =
+            is_out ? telemetry::safety_car::full : telemetry::safety_car::none;
+    };
+    for (const bool is_virtual : {false, true}) {
+        SCOPED_TRACE(is_virtual);
+        const auto send_out = [&](bool is_out) { is_virtual ? stewards_car(is_out) : games_car(is_out); };
+        start_race();
+        run_until(20);
+        for (const std::int32_t id : {2, 3, 4}) car(id).gap_to_front_ms = 4000;
+        race.frame.opponents.focused_car_id = 0;
+        run_until(40);
+        said.clear();
+        send_out(true);
+        run_until(41);  // nobody stops for the blink of an eye
+        send_out(false);
+        run_until(45);
+        EXPECT_EQ(count("safety_car"), 0);
+        send_out(true);
+        for (const std::int32_t id : {2, 3, 4}) car(id).gap_to_front_ms = 500;  // they close up
+        run_until(60);
+        report_pass(3, 4, 3);
+        run_until(200);
+        ASSERT_EQ(count("safety_car"), 1);
+        EXPECT_TRUE(is_from("safety_car", lead_line(0))) << lead_line(0).text;
+        EXPECT_EQ(lead_line(0).text.find("virtual") != std::string::npos, is_virtual) << lead_line(0).text;
+        EXPECT_EQ(count("overtake"), 0);
+        EXPECT_EQ(count("leader_on_camera"), 0);
+        EXPECT_LE(called().size(), 5U) << "now and then a word is enough";
+        for (const Line& line : said)
+            EXPECT_FALSE(is_from("battle", line) || is_from("fight", line)) << line.text;
+
+        said.clear();
+        send_out(false);
+        run_until(215);
+        ASSERT_EQ(count("safety_car"), 1);
+        EXPECT_TRUE(is_from("safety_car_over", lead_line(0))) << lead_line(0).text;
+        report_pass(3, 4, 3);
+        run_until(260);
+        EXPECT_EQ(count("overtake"), 1);
+        for (const Line& line : said)
+            EXPECT_FALSE(is_from("battle", line)) << "nobody had to fight for that: " << line.text;
+        clock_ms = 0;  // the race starts again
+        race.frame.session.session_phase = phases::pre_session;
+        race.frame.broadcast_events.clear();
+        said.clear();
+    }
+}
+
 TEST_F(Calls, praise_nobody_who_is_disqualified) {
     start_race();
     run_until(20);
