@@ -45,7 +45,7 @@ test("a room is stored with one update, and cleared after its end; a PIN must fi
 
   const [{ token } = { token: "" }] = program.asked("claim_race_control_session");
   expect(token).toMatch(/^[0-9a-f]{32}$/);
-  expect(program.asked("update_config").map(({ updates }) => Object.values((updates as any).ui.overlay_server))).toEqual([["sunday", token, 77], ["", "", 0]]);
+  expect(program.asked("update_config").map(({ updates }) => Object.values((updates as any).ui.overlay_server))).toEqual([["sunday", token, 77, true], ["", "", 0]]);
 });
 
 test("a refresh that failed does not look fine, and a refused server says why", async () => {
