@@ -53,6 +53,15 @@ test("a card names nobody where several cars have the number, or none", () => {
   expect([0, 21_000].map((now) => announcer.cardAt(now)?.driver_name)).toEqual(["", ""]);
 });
 
+test("a card has the number of a driver who shares his name once", () => {
+  const timing_tower = samplesIn(String).timing_tower!;
+  const entries = ["13", "130"].map((car_number, id) => ({ ...timing_tower.entries[0]!, id, car_number, name: `Chloé Castelli #${car_number}` }));
+  const announcer = new Announcer();
+  announcer.hearGame({ timing_tower: { ...timing_tower, entries } }, 0);
+  announcer.hearStewards([given("first", 1, "drive_through", "13")]);
+  expect(announcer.cardAt(0)).toMatchObject({ car_number: "13", driver_name: "Chloé Castelli" });
+});
+
 test("cards come one at a time, and an echo gets none", () => {
   const announcer = new Announcer();
   const race_events: RaceEvent[] = [];

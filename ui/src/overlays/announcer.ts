@@ -102,6 +102,9 @@ export class Announcer {
     if (!next) return null;
     const cars = this.#carsWith(next.card.car_number);
     if (cars.length === 1) next.card.driver_name ||= cars[0]!.name;
+    // Who shares his name is listed with his number, and the card has that already.
+    const ending = ` #${next.card.car_number}`;
+    if (next.card.driver_name.endsWith(ending)) next.card.driver_name = next.card.driver_name.slice(0, -ending.length);
     this.#shown = { card: next.card, at: now };
     this.#shownAt.set(next.mark, now);
     return next.card;
