@@ -50,7 +50,9 @@ std::optional<std::int32_t> laps_to_begin(const Field& field, const telemetry::S
 
 std::optional<WeatherData> weather(const Moment& now) {
     const telemetry::SessionContext& s = now.frame.session;
-    if (!s.ambient_temp && !s.track_temp && !s.rain_level && !s.rain_intensity) return std::nullopt;
+    // ACC leaves a rain of 0 behind when it closes.
+    if (!s.ambient_temp && !s.track_temp && !s.rain_level && s.rain_intensity.value_or(0) == 0)
+        return std::nullopt;
     const names::GameCapabilities& can = names::game(now.tick.game).can;
     if (!can.weather && !can.pit_weather) return std::nullopt;
     return WeatherData{s.ambient_temp,  s.track_temp,    s.rain_level,     s.wetness,
