@@ -831,6 +831,15 @@ TEST_F(Feeds, a_race_by_time_progresses_where_the_game_tells_its_clock) {
     }
 }
 
+TEST_F(Feeds, a_game_that_has_closed_has_no_weather) {
+    frame.session.rain_intensity = 0;  // which is all that it leaves behind
+    run();
+    EXPECT_FALSE(feed<WeatherData>("weather_conditions"));
+    frame.session.rain_intensity = 2;
+    run();
+    EXPECT_TRUE(feed<WeatherData>("weather_conditions"));
+}
+
 TEST_F(Feeds, the_way_to_the_start_is_not_part_of_the_race) {
     frame.session.time_remaining_ms = 900'000;
     for (const auto& [phase, elapsed_ms] : {std::pair(telemetry::session_phase::starting, 300'000.0F),

@@ -100,7 +100,7 @@ bool commentary_events_similar(const CommentaryJob& a, const CommentaryJob& b) {
 bool CallQueue::enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest) {
     bool is_major = false;
     for (CommentaryJob& job : jobs) {
-        if (is_old_news_of_safety_car(job)) continue;
+        if (const auto* car = as<SafetyCar>(job); car && !make_way_for(*car)) continue;
         spell_drivers_as_listed(job);  // the place is found by name, too
         job.position = position_of(job, latest);
         is_major |= as<RaceFinish>(job) || as<Accident>(job) || goes_first(job);
@@ -113,15 +113,13 @@ bool CallQueue::enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest
     return is_major;
 }
 
-// Where it went in again before anybody has told of it, there is nothing to tell.
-bool CallQueue::is_old_news_of_safety_car(const CommentaryJob& job) {
-    const auto* news = as<SafetyCar>(job);
-    if (!news) return false;
-    const bool was_untold =
-        std::erase_if(jobs_, [](const CommentaryJob& each) { return as<SafetyCar>(each) != nullptr; }) > 0;
-    if (news->is_out)
-        std::erase_if(jobs_, [](const CommentaryJob& each) { return as<Overtake>(each) != nullptr; });
-    return was_untold && !news->is_out;
+// False: it has gone in again before anybody told that it was out.
+bool CallQueue::make_way_for(const SafetyCar& news) {
+    const std::size_t waiting = jobs_.size();
+    drop_if([](const Happening& what) { return std::holds_alternative<SafetyCar>(what); });
+    const bool was_untold = jobs_.size() < waiting;
+    if (news.is_out) drop_if([](const Happening& what) { return std::holds_alternative<Overtake>(what); });
+    return news.is_out || !was_untold;
 }
 
 void CallQueue::thin_out(EventTime now) {

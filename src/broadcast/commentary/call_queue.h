@@ -30,7 +30,7 @@ public:
     [[nodiscard]] bool empty() const { return jobs_.empty(); }
 
 private:
-    [[nodiscard]] bool is_old_news_of_safety_car(const CommentaryJob& job);
+    [[nodiscard]] bool make_way_for(const SafetyCar& news);
     void drop_expired(EventTime now);
     void drop_called_contact();
     void thin_out_routine();
