@@ -102,7 +102,7 @@ constexpr std::array topics = {
     Topic{"evergreen_pre_start", "evergreen_pre_start_reply"},
     Topic{"evergreen_safety_car", "evergreen_safety_car_reply"},
 };
-constexpr std::uint8_t pre_start = topics.size() - 2, safety_car = topics.size() - 1;
+constexpr std::uint8_t pre_start = topics.size() - 2, behind_safety_car = topics.size() - 1;
 
 }
 
@@ -129,7 +129,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
         if (!found) found = pick_first_five(now, facts, is_last_lap);
     }
     const auto topic_of_now = phase < green            ? std::optional(pre_start)
-                              : facts.is_neutralized() ? std::optional(safety_car)
+                              : facts.is_neutralized() ? std::optional(behind_safety_car)
                                                        : std::nullopt;
     if (!found && !is_last_lap) found = pick_topic(now, topic_of_now);
     if (!found) return {};
