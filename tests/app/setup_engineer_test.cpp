@@ -229,6 +229,19 @@ TEST_F(SetupEngineer, a_car_without_a_base_setup_is_named_until_one_gets_its_fil
     EXPECT_FALSE(*in_garage.has_no_baseline_for.get());
 }
 
+TEST_F(SetupEngineer, nobody_guesses_where_the_ducts_of_an_unknown_car_stand) {
+    frame.car = "made_up_gt3";
+    frame.brake_temp = by_axle(760.0F, 450.0F);
+    join();
+    laps(4);
+    const auto found = findings.get()->value();
+    ASSERT_THAT(found.issues, testing::Not(IsEmpty()));
+    for (const SetupIssue& issue : found.issues) {
+        EXPECT_FALSE(issue.moves(BrakeDuctFront)) << issue.recommendation;
+        EXPECT_THAT(issue.description, testing::Not(HasSubstr("ducts")));
+    }
+}
+
 TEST_F(SetupEngineer, a_file_that_was_refused_is_told_of_once_and_comes_when_the_driver_is_back_in_the_box) {
     std::filesystem::create_directories(setups_folder().parent_path());
     std::ofstream(setups_folder()) << "in the way";

@@ -121,10 +121,11 @@ struct BrakeHeatRule::Axle {
         return range ? range->max : std::nullopt;
     }
     [[nodiscard]] std::optional<DuctCaps> caps() const {
+        if (duct < 0) return std::nullopt;
         const Garage& garage = garage_or_none(window.car.game);
         if (garage.files_brake_ducts && !garage.tells_clicks) return DuctCaps{4, 3};
         const auto last = lmu_last_click();
-        if (!last || duct < 0) return std::nullopt;
+        if (!last) return std::nullopt;
         return DuctCaps{rounded(static_cast<float>(*last) * 4 / 6),
                         rounded(static_cast<float>(*last) * 3 / 6)};
     }

@@ -58,12 +58,12 @@ void read_analyses(SetupMetrics& sample, const driving::DrivingSnapshot& driving
     sample.steering_response_delay_ms = driving.steering_response.delay_ms.value_or(0);
 }
 
-// Only the stored setup tells them, and in LMU only once it has them from the garage.
+// Only the stored setup tells them, once it has them from a baseline, and in LMU from the garage.
 PerAxle<std::int32_t> ducts_of(const PreparedCar& car) {
     const SetupValues& values = car.setup.values;
+    const bool are_of_baseline = values.filled && !garage_or_none(car.seat.game).tells_clicks;
     const auto known = [&](bool is_seeded, std::int32_t clicks) {
-        const Garage* garage = garage_of(car.seat.game);
-        return garage && (is_seeded || !garage->tells_clicks) ? clicks : -1;
+        return is_seeded || are_of_baseline ? clicks : -1;
     };
     return {known(values.front_duct_seeded, values.brake_duct_front),
             known(values.rear_duct_seeded, values.brake_duct_rear)};
