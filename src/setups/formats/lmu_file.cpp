@@ -83,7 +83,6 @@ struct Export {
                  fmt::format("{}//{:.1f}:{:.1f}", point.click, point.front, 100 - point.front));
     }
 
-    // Click 0 is all the way to the front, so no click is better than a made-up one.
     void bias_of_garage() {
         if (const auto reading = car.garage_bias()) {
             setup_log.info(
@@ -96,7 +95,6 @@ struct Export {
             "[SETUP] CVX-5822: LMU export {} has no template brake click and no garage reading, "
             "RearBrakeSetting left out",
             car.name);
-        file.sections["CONTROLS"].erase(std::string(bias_key));
     }
 
     void measured_bias() {

@@ -93,15 +93,17 @@ TEST_F(LmuExport, NoBaselineNoFile) {
     EXPECT_TRUE(names_in(folder()).empty());
 }
 
-TEST_F(LmuExport, WithoutATemplateEverySettingIsWrittenButAGuessedBias) {
+TEST_F(LmuExport, WithoutATemplateNothingIsWrittenThatNobodyHasSet) {
     lmu.name = "A \"car\"\n[GENERAL]";
     const std::string text = exported_text();
     EXPECT_THAT(text,
                 StartsWith("VehicleClassSetting=\"A car[GENERAL]\"\nUpgradeSetting=(0,0,0,0)\n\n[BASIC]\n"));
     for (const char* line :
-         {"ChassisAdj11Setting=0", "Gear7Setting=0", "\nFuelSetting=70\n", "PressureSetting=35"})
+         {"\nFuelSetting=70\n", "PressureSetting=35", "RWSetting=", "FrontAntiSwaySetting="})
         EXPECT_THAT(text, HasSubstr(line));
-    EXPECT_THAT(text, Not(HasSubstr("RearBrakeSetting")));
+    EXPECT_THAT(text, Not(HasPattern("SteerLock|RearBrakeSetting|BrakeMigration|Gear[0-9]|Front3rd|"
+                                     "(Regeneration|ElectricMotor|EngineBraking)Map|BrakeDuct")))
+        << "click 0 is the end of a setting, not its default";
 
     visit_garage({}, adjustable(80, 36, "48.0:52.0"));
     lmu.loaded->garage_classes = "Hypercar Ferrari_499P";
