@@ -87,12 +87,14 @@ std::string ac_wheel_section(std::string_view name, std::size_t wheel) {
     return std::string(name).append(wheels[wheel]);
 }
 
-std::optional<AcCarData> parse_ac_car_data(std::string_view setup_ini, std::string_view tyres_ini) {
-    const SectionedSetup tyres = parse_by_hand(tyres_ini);
+std::optional<AcCarData> parse_ac_car_data(std::string_view setup_ini, std::string_view tyres_ini,
+                                           std::string_view brakes_ini) {
+    const SectionedSetup tyres = parse_by_hand(tyres_ini), brakes = parse_by_hand(brakes_ini);
     AcCarData data{
         .ideal_pressure = {number(tyres, "FRONT", "PRESSURE_IDEAL"), number(tyres, "REAR", "PRESSURE_IDEAL")},
         .static_pressure = {number(tyres, "FRONT", "PRESSURE_STATIC"),
-                            number(tyres, "REAR", "PRESSURE_STATIC")}};
+                            number(tyres, "REAR", "PRESSURE_STATIC")},
+        .has_bias_in_cockpit = number(brakes, "DATA", "COCKPIT_ADJUSTABLE").value_or(0) != 0};
     const SectionedSetup ini = parse_by_hand(setup_ini);
     for (const auto& [name, keys] : ini.sections)
         if (const auto range = range_in(ini, name); range && !name.empty()) data.ranges.emplace(name, *range);
@@ -107,7 +109,7 @@ std::optional<AcCarData> read_ac_car_data(const std::filesystem::path& home, std
             const auto file = platform::find_path(*folder, {"data", name});
             return file ? platform::read_file(*file).value_or("") : "";
         };
-        return parse_ac_car_data(text("setup.ini"), text("tyres.ini"));
+        return parse_ac_car_data(text("setup.ini"), text("tyres.ini"), text("brakes.ini"));
     }
     return std::nullopt;
 }

@@ -24,6 +24,7 @@ struct AcCarData {
     std::map<std::string, AcSetupRange, std::less<>> ranges;  // by section, in capitals: "PRESSURE_LF"
     PerAxle<std::optional<float>> ideal_pressure;             // psi, hot
     PerAxle<std::optional<float>> static_pressure;            // psi, cold: with which the car comes
+    bool has_bias_in_cockpit = false;                         // which its setup need not have
 
     [[nodiscard]] const AcSetupRange* range(std::string_view name) const;
 };
@@ -32,7 +33,8 @@ struct AcCarData {
 [[nodiscard]] std::string ac_wheel_section(std::string_view name, std::size_t wheel);
 
 [[nodiscard]] std::optional<AcCarData> parse_ac_car_data(std::string_view setup_ini,
-                                                         std::string_view tyres_ini);
+                                                         std::string_view tyres_ini,
+                                                         std::string_view brakes_ini = "");
 // From the Steam libraries of this home.
 [[nodiscard]] std::optional<AcCarData> read_ac_car_data(const std::filesystem::path& home,
                                                         std::string_view car);

@@ -114,15 +114,19 @@ TEST(Limits, ACarOfEvoKeepsWhatItsGarageHas) {
 }
 
 TEST(Limits, ACarWithOpenFilesHasOnlyWhatTheyName) {
-    const auto is_missing = [](std::string_view files, P parameter) {
-        return lever_is_fixed(known_car(AC, "mod", {}, parse_ac_car_data(files, "")).limits, parameter);
+    const auto is_missing = [](std::string_view setup, P parameter, std::string_view brakes = "") {
+        return lever_is_fixed(known_car(AC, "mod", {}, parse_ac_car_data(setup, "", brakes)).limits,
+                              parameter);
     };
     constexpr std::string_view street =
         "[FUEL]\nMIN=1\nMAX=45\n[PRESSURE_LF]\nMIN=15\nMAX=40\n[ARB_FRONT]\nMIN=0\nMAX=5\n";
-    for (const P parameter : {P::RearArb, P::RearWing, P::FrontBumpDamper, P::RearRideHeight, P::CamberFL})
+    for (const P parameter :
+         {P::RearArb, P::RearWing, P::FrontBumpDamper, P::RearRideHeight, P::CamberFL, P::BrakeBias})
         EXPECT_TRUE(is_missing(street, parameter)) << lever(parameter).name;
-    for (const P parameter : {P::FrontArb, P::TirePressureRL, P::BrakeBias})
+    for (const P parameter : {P::FrontArb, P::TirePressureRL})
         EXPECT_FALSE(is_missing(street, parameter)) << lever(parameter).name;
+    EXPECT_FALSE(is_missing(street, P::BrakeBias, "[DATA]\nCOCKPIT_ADJUSTABLE=1 ; a dial\n"));
+    EXPECT_FALSE(is_missing("[FRONT_BIAS]\nMIN=50\nMAX=70\n", P::BrakeBias));
     EXPECT_FALSE(is_missing("", P::RearArb)) << "a packed car tells nothing";
     EXPECT_FALSE(is_missing("[DAMP_BUMP_LR]\nMIN=1\nMAX=9\n", P::FrontBumpDamper));
 }
