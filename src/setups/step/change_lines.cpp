@@ -57,6 +57,10 @@ std::string phrase(const AppliedChange& change, const Seat& seat, const Texts& t
     return to(fmt::format("{:.{}f}", change.after, is_pressure_lever(change.parameter) ? 1 : 0));
 }
 
+std::pair<SetupParameter, std::int32_t> target_of(const AppliedChange& change) {
+    return {change.parameter, rounded(change.after * 10)};
+}
+
 // Nobody keeps more than three in mind at the wheel; the page Setup has them all.
 std::string listed(std::vector<std::string> phrases, const Texts& texts) {
     constexpr std::size_t most = 3;
@@ -80,6 +84,10 @@ std::vector<AppliedChange> AnnouncedTargets::news_of(std::span<const AppliedChan
             earlier->after = change.after;
     }
     std::erase_if(merged, [&](AppliedChange& change) {
+        if (change.is_for_the_driver()) {
+            const auto asked = asked_.find(target_of(change));
+            return asked != asked_.end() && asked->second >= 2;
+        }
         if (!is_garage_lever(change.parameter)) return false;
         const std::int32_t target = rounded(change.after);
         std::int32_t& told =
@@ -89,6 +97,10 @@ std::vector<AppliedChange> AnnouncedTargets::news_of(std::span<const AppliedChan
         return std::exchange(told, target) == target;
     });
     return merged;
+}
+
+void AnnouncedTargets::has_asked_for(std::span<const AppliedChange> targets) {
+    for (const AppliedChange& target : targets) ++asked_[target_of(target)];
 }
 
 std::string spoken_lever(const Texts& texts, SetupParameter parameter) {

@@ -11,14 +11,17 @@
 // How the driver is told what has changed in the setup.
 namespace setups {
 
-// What the driver has been told of the garage levers, so that nothing is told twice.
+// What the driver has been told in this session, so that nothing of the garage levers is told twice, and
+// nobody is asked a third time for what he cannot or will not set in the car.
 class AnnouncedTargets {
 public:
     // One change a lever, counted from what was told last; none for a lever that stands where it was told to.
     std::vector<AppliedChange> news_of(std::span<const AppliedChange> changes, VariantKey variant);
+    void has_asked_for(std::span<const AppliedChange> targets);
 
 private:
     std::map<std::pair<std::size_t, std::string_view>, std::int32_t> told_;
+    std::map<std::pair<SetupParameter, std::int32_t>, int> asked_;  // by the target, in tenths
 };
 
 // "front anti-roll bar"

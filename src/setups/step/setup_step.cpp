@@ -229,10 +229,11 @@ void speak(StepState& state, const FrameTick& tick) {
         return queue->push(line, tick.now)
                || (line.fingerprint != 0 && queue->has_fingerprint(line.fingerprint));
     });
-    if (settled)
-        post_rows_announced(state.parts.exporter,
-                            {state.car->seat, settled->variant, std::move(settled->line.in_car_rows),
-                             std::move(settled->targets)});
+    if (!settled) return;
+    state.session.announced.has_asked_for(settled->targets);
+    post_rows_announced(state.parts.exporter,
+                        {state.car->seat, settled->variant, std::move(settled->line.in_car_rows),
+                         std::move(settled->targets)});
 }
 
 void run(StepState& state, const FrameTick& tick) {

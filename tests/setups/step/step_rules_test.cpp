@@ -123,6 +123,19 @@ TEST(ChangeLines, tell_targets_as_the_game_shows_them_and_nothing_twice) {
     EXPECT_EQ(announced.news_of(batch, race_dry).size(), 3);
 }
 
+TEST(ChangeLines, ask_no_third_time_for_what_the_driver_does_not_set) {
+    AnnouncedTargets announced;
+    const std::vector<AppliedChange> hot_brakes{{BrakeBias, 57, 56}, {FrontArb, 3, 2}},
+        a_step_on{{BrakeBias, 56, 55}};
+    EXPECT_EQ(announced.news_of(hot_brakes, practice_dry).size(), 2);
+    for (int times = 0; times < 2; ++times) {
+        EXPECT_EQ(announced.news_of(hot_brakes, practice_dry).size(), 1) << times;
+        announced.has_asked_for(std::span(hot_brakes).first(1));
+    }
+    EXPECT_TRUE(announced.news_of(hot_brakes, practice_dry).empty());
+    EXPECT_EQ(announced.news_of(a_step_on, practice_dry).size(), 1) << "he has followed";
+}
+
 TEST(ChangeLines, every_lever_has_its_words_in_every_language) {
     for (const auto& [language, catalog] : built_in_texts()) {
         Texts texts(1, {{language, catalog}});
