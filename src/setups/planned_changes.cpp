@@ -2,6 +2,7 @@
 
 #include "base/record/json.h"
 #include "setups/cars/known_car.h"
+#include "setups/garages/garage.h"
 #include "setups/pipeline/applied_change.h"
 #include "setups/pipeline/chassis.h"
 #include "setups/setup_action.h"
@@ -47,6 +48,23 @@ void add_values(SetupPlanChange& change, const SetupSnapshot& newest, const Know
     change.decimals = display.decimals;
 }
 
+// No file has it, so the driver hears of it on track.
+bool is_told_on_track(const SetupPlanChange& change, const Garage& garage) {
+    const auto action = setup_action_from_json(to_json(change));
+    return action && is_in_car_lever(action->parameter)
+           && !(action->parameter == SetupParameter::BrakeBias && garage.bias_in_file);
+}
+
+void await_only_what_a_file_brings(database::SetupPlan& plan, const Garage& garage) {
+    auto& awaiting = plan.awaiting;
+    const auto told = std::stable_partition(
+        awaiting.begin(), awaiting.end(),
+        [&](const SetupPlanChange& change) { return !is_told_on_track(change, garage); });
+    std::move(told, awaiting.end(), std::back_inserter(plan.changes));
+    awaiting.erase(told, awaiting.end());
+    plan.awaiting_export = awaiting.size();
+}
+
 }
 
 Result<std::vector<database::SetupPlan>> get_planned_changes(database::Database& db, const Texts& texts,
@@ -55,6 +73,7 @@ Result<std::vector<database::SetupPlan>> get_planned_changes(database::Database&
     for (database::SetupPlan& plan : plans) {
         const auto game = names::game_id_from_str(plan.game);
         if (!game || plan.mode != "export") continue;
+        await_only_what_a_file_brings(plan, garage_or_none(*game));
         const auto newest =
             TRY(database::newest_setup_snapshot(db, plan.car_name, plan.track_name, plan.game));
         if (!newest) continue;

@@ -4,8 +4,19 @@
 #include "database/setups/advice.h"
 #include "setups/garages/garage.h"
 #include "setups/log_target.h"
+#include "setups/pipeline/applied_change.h"
 
 namespace setups {
+namespace {
+
+// He turns it in the car, or does not: no setup has it.
+bool was_only_told(const database::AppliedSetupIssue& change) {
+    const auto moved = std::ranges::find(levers, change.applied_parameter.value_or(""), &Lever::label);
+    return moved != levers.end() && is_in_car_lever(static_cast<SetupParameter>(moved - levers.begin()))
+           && !change.applied_filed.value_or(false);
+}
+
+}
 
 ValueDisplay setup_value_display(std::optional<names::GameKind> game, std::string_view car,
                                  std::string_view label, const std::optional<std::array<float, 2>>& range) {
@@ -37,6 +48,7 @@ Result<std::vector<database::AppliedSetupIssue>> get_applied_setup_changes(datab
         change.display_unit = display.unit;
         change.display_decimals = display.decimals;
         change.display_part = display.part;
+        if (was_only_told(change)) change.applied_to_setup.reset();
     }
     return changes;
 }

@@ -458,6 +458,7 @@ TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
     post_rows_announced(exporter, {seat, practice_dry, {{row, live}}});
     wait();
     EXPECT_EQ(row_says(row, "applied_after || applied_to_setup"), "5.0practice_dry");
+    EXPECT_EQ(get_applied_setup_changes(db, Texts(1), 1).value().at(0).applied_to_setup, std::nullopt);
     post_rows_reopened(exporter, {{row, live}});
     wait();
     EXPECT_EQ(row_says(row, "applied_at"), "null");
@@ -494,6 +495,11 @@ TEST_F(Orders, the_driver_sees_beforehand_what_the_next_file_changes) {
     }
     file_row(increase(TirePressureFL, 0.5F));
     EXPECT_FALSE(awaited().before) << "its step is all that is known";
+    file_row(decrease(TcLevel), "tc_can_lower");
+    const auto plan = get_planned_changes(db, Texts(1), 12, true).value().at(0);
+    EXPECT_EQ(std::pair(plan.awaiting_export, plan.awaiting.size()),
+              std::pair(std::size_t{1}, std::size_t{1}));
+    EXPECT_EQ(plan.changes.back().parameter, "tc_level") << "he is told on track, no file has it";
 }
 
 TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {
