@@ -25,6 +25,14 @@ constexpr auto description(Of<OfSetup>) {
     return record("OfSetup", field<&OfSetup::car>(), field<&OfSetup::track>(), field<&OfSetup::game>());
 }
 
+struct InGarage {
+    std::optional<std::string> game;
+    std::optional<std::string> car, track;  // none: those that are driven, of which no lap is stored yet
+};
+constexpr auto description(Of<InGarage>) {
+    return record("InGarage", field<&InGarage::game>(), field<&InGarage::car>(), field<&InGarage::track>());
+}
+
 }
 
 void add_setups(Commands& commands) {
@@ -40,12 +48,13 @@ void add_setups(Commands& commands) {
                  });
     commands.add(In::order, "get_garage_setup",
                  [](const setups::GarageSetup& in_garage) { return *in_garage.name.get(); });
-    commands.add<OfSetup>(In::order, "lacks_base_setup",
-                          [](const OfSetup& asked, const setups::GarageSetup& in_garage) {
-                              const auto seat = in_garage.has_no_baseline_for.get();
-                              return *seat && names::game((*seat)->game).id == asked.game
-                                     && (*seat)->car == asked.car && (*seat)->track_key == asked.track;
-                          });
+    commands.add<InGarage>(In::order, "lacks_base_setup",
+                           [](const InGarage& asked, const setups::GarageSetup& in_garage) {
+                               const auto seat = in_garage.has_no_baseline_for.get();
+                               return *seat && names::game((*seat)->game).id == asked.game
+                                      && (*seat)->car == asked.car.value_or((*seat)->car)
+                                      && (*seat)->track_key == asked.track.value_or((*seat)->track_key);
+                           });
     commands.add(In::order, "get_unsaved_setup",
                  [](const setups::Exporter& exporter) { return exporter.unsaved(); });
     commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",

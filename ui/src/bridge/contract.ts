@@ -146,7 +146,7 @@ export interface Commands {
   is_telemetry_off(): boolean;
   is_telemetry_port_taken(): boolean;
   is_whisper_loaded(): boolean;
-  lacks_base_setup(given: { car: string; track: string; game?: string | null }): boolean;
+  lacks_base_setup(given?: { game?: string | null; car?: string | null; track?: string | null }): boolean;
   list_support_tickets(): SupportTicket[];  // throws SupportError
   list_viewer_targets(): ViewerTarget[];
   load_ai_model(): null;

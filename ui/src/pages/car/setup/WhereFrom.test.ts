@@ -18,7 +18,7 @@ test("a folder that takes no setup is named in place of the promise, on its own 
 });
 
 test("for a car without a base setup nobody is sent to look for one", async () => {
-  play({ ...everything, lacks_base_setup: ({ car }) => car === "Ferrari" });
+  play({ ...everything, lacks_base_setup: (given) => (given?.car ?? "Ferrari") === "Ferrari" });
   await settings.start();
   const combo = { trackName: "spa", carName: "Ferrari", game: "acc" };
   const { container, rerender } = render(WhereFrom, { game: "acc", combo });
@@ -26,6 +26,8 @@ test("for a car without a base setup nobody is sent to look for one", async () =
   expect(container.textContent).not.toContain("Corvex");
   await rerender({ game: "acc", combo: { ...combo, carName: "BMW" } });
   await expect.poll(() => container.textContent).toContain("Corvex");
+  await rerender({ game: "acc", combo: undefined }); // before his first lap
+  await expect.poll(() => container.textContent).toContain("no base setup for this car");
 });
 
 test.each([
