@@ -51,8 +51,9 @@ void add_setups(Commands& commands) {
     commands.add<InGarage>(In::order, "lacks_base_setup",
                            [](const InGarage& asked, const setups::GarageSetup& in_garage) {
                                const auto seat = in_garage.has_no_baseline_for.get();
-                               return *seat && names::game((*seat)->game).id == asked.game
-                                      && (*seat)->car == asked.car.value_or((*seat)->car)
+                               if (!*seat || names::game((*seat)->game).id != asked.game) return false;
+                               const names::CarName car = (*seat)->stored_car();
+                               return car.key() == names::CarName{asked.car.value_or(car.text)}.key()
                                       && (*seat)->track_key == asked.track.value_or((*seat)->track_key);
                            });
     commands.add(In::order, "get_unsaved_setup",

@@ -238,6 +238,7 @@ void WindowManager::log_skipped(const settings::Config& config) {
     skipped_ = std::move(skipped);
 }
 
+// Earlier versions, to which a driver may go back, open these again.
 void WindowManager::note_open_windows(const settings::Config& config) {
     if (config.ui.open_overlay_windows == open_labels(config, edition_)) return;
     pool_.run("open-overlays", [this] {

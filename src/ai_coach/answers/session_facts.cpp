@@ -213,11 +213,6 @@ void add_lessons(Summary& facts, const VoiceCommand& question, const Stored& sto
     }
 }
 
-bool is_out_of_car(const telemetry::TelemetryData& frame) {
-    using enum telemetry::GameSessionStatus;
-    return frame.game_session_status == MenuOrInactive || frame.game_session_status == Replay;
-}
-
 }
 
 Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, const VoiceCommand& question) {
@@ -234,11 +229,13 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     const auto is_wet = frame ? std::optional(frame->is_wet()) : std::nullopt;
     if (!frame) frame = std::make_shared<telemetry::TelemetryData>();
     auto driving = from.coaching.driving.get();
-    const bool is_out = is_out_of_car(*frame);
-    if (is_out) driving = seen_from_outside(*driving, *frame);
+    using enum telemetry::GameSessionStatus;
+    const bool is_out_of_car = frame->game_session_status == MenuOrInactive,
+               is_in_replay = frame->game_session_status == Replay;  // of another moment of the race
+    if (is_out_of_car) driving = seen_from_outside(*driving, *frame);
     const auto fuel = from.coaching.fuel.get();
     const LiveFacts live{*frame, *driving, *fuel, names::game_id_from_str(stored.game.value_or("")),
-                         !(is_out && frame->session.is_race())};
+                         !((is_out_of_car || is_in_replay) && frame->session.is_race())};
 
     const History history =
         get_improvement_history(*stored.reader.lock(), stored.session).value_or(History());

@@ -173,8 +173,8 @@ Phrase follow_up_lines(const BoothItem& item, const FieldLooks& looks, settings:
     if (!car) return phrase(agreement, {});
     const std::string name = standings_driver_reference(*car, naming);
     const auto* job = std::get_if<CommentaryJob>(&item);
-    // Behind a lap time, a gap would sound like the other's.
-    const bool tells_gap = !job || !std::holds_alternative<FastestLap>(job->what);
+    // Behind a lap time, a gap would sound like the other's, and behind a safety car like a fight.
+    const bool tells_gap = !look->is_neutralized && (!job || !std::holds_alternative<FastestLap>(job->what));
     const auto place_behind = static_cast<std::uint16_t>(car->race_position + 1);
     if (const StandingsEntry* behind = find_standings_row_by_position(*look, place_behind);
         tells_gap && behind && behind->gap_ms)

@@ -56,7 +56,10 @@ void RaceControl::resume_vsc() {
     auto status = from_json<overlays::VscStatus>(*kept);
     if (!status || !status->active) return log_info("[VSC] {} cannot be read", kept_.string());
     constexpr std::int64_t longest_ms = 3'600'000;  // it is from another evening, of which no game may tell
-    if (status->started_at_ms + longest_ms < now_unix_ms(clock_)) return;
+    if (std::error_code none; status->started_at_ms + longest_ms < now_unix_ms(clock_)) {
+        std::filesystem::remove(kept_, none);
+        return;
+    }
     log_info("[VSC] Still out since the last run: limit {} km/h", status->speed_limit_kmh);
     safety_car_.lock()->resume_vsc(std::move(*status));
 }
