@@ -37,6 +37,20 @@ constexpr Feed feed(std::string_view name, std::string_view own_event = {}) {
         return {name, &records::type_of<Data>, json, json, own_event};
 }
 
+// iRacing and Le Mans Ultimate go on telling of a car that its driver has left: it stands, or its last
+// figures do.
+bool is_left(Now now) {
+    return now.frame.game_session_status == telemetry::GameSessionStatus::MenuOrInactive
+           && !now.tick.spectator;
+}
+
+// What is of use at the wheel alone, and would hang over the game's garage and replays.
+template <auto build>
+auto at_the_wheel(Now now, Kept kept) {
+    using Data = decltype(call<build>(now, kept));
+    return is_left(now) ? Data() : call<build>(now, kept);
+}
+
 // For figures that are read, not followed: four times a second.
 constexpr Feed slow(Feed feed) {
     feed.pace = 4;
@@ -88,13 +102,13 @@ constexpr std::array table{
     slow(feed<steering_smoothness>("steering_smoothness")),
     // The car
     slow(feed<tires>("tires")),
-    feed<speedometer>("speedometer"),
-    feed<gforce_meter>("gforce_meter"),
-    feed<overlay_wheel_slip>("wheel_slip"),
+    feed<at_the_wheel<speedometer>>("speedometer"),
+    feed<at_the_wheel<gforce_meter>>("gforce_meter"),
+    feed<at_the_wheel<overlay_wheel_slip>>("wheel_slip"),
     slow(feed<damage_indicator>("damage_indicator")),
     slow(feed<setup_engineer>("setup_engineer")),
-    feed<input_trace>("input_trace", input_trace_update.name),
-    feed<oversteer_trace>("oversteer_trace", oversteer_trace_update.name),
+    feed<at_the_wheel<input_trace>>("input_trace", input_trace_update.name),
+    feed<at_the_wheel<oversteer_trace>>("oversteer_trace", oversteer_trace_update.name),
     feed<radar>("proximity_radar", proximity_radar_update.name),
     // Strategy and session
     slow(feed<tank>("fuel")),

@@ -110,6 +110,15 @@ TEST_F(Feeds, slip_is_none_at_walking_pace_and_goes_where_the_game_does_not_tell
     EXPECT_FALSE(feed<telemetry::Wheels>("wheel_slip"));
 }
 
+TEST_F(Feeds, tell_the_speed_of_a_car_that_nobody_drives_only_to_viewers) {
+    frame.game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    for (const bool is_stream : {false, true}) {
+        tick.spectator = is_stream;
+        run();
+        EXPECT_EQ(feed<SpeedometerData>("speedometer").has_value(), is_stream);
+    }
+}
+
 TEST(Balance, is_how_far_the_wheels_slide_and_not_what_the_pedals_do) {
     telemetry::TelemetryData frame;
     frame.speed = 200;

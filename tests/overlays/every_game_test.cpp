@@ -305,6 +305,35 @@ TEST_P(InQualifying, who_is_back_in_his_garage_keeps_his_place) {
     EXPECT_EQ(standings->rows.at(static_cast<std::size_t>(own_car().position - 1)).id, own_car_id);
 }
 
+// Others send no frames then, and all overlays go.
+struct OutOfTheCar : Overlays {
+    OutOfTheCar() : Overlays({.kind = simulator::Kind::practice, .cars = 4, .laps = 3}) {}
+};
+
+TEST_P(OutOfTheCar, nothing_stays_of_it_over_the_garage_but_the_standings_do) {
+    const auto has = [&](const std::string& name) { return bench.feed<JsonText>(name).has_value(); };
+    while (own_car().completed_laps < 1 || own_car().metres < 1000) tick(0.2, false);
+    tick(0.02, true);
+    for (const char* at_the_wheel : {"speedometer", "input_trace", "gforce_meter"})
+        EXPECT_TRUE(has(at_the_wheel)) << at_the_wheel;
+
+    game.moment_at = [this](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        simulator::CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
+        own.stage = simulator::Stage::garage;
+        own.place = simulator::Place::box;
+        return moment;
+    };
+    for (int i = 0; i < 60; ++i) tick(0.1, true);
+    for (const char* at_the_wheel :
+         {"speedometer", "input_trace", "gforce_meter", "wheel_slip", "oversteer_trace"})
+        EXPECT_FALSE(has(at_the_wheel)) << at_the_wheel;
+    for (const char* of_the_session : {"standings", "weather"})
+        EXPECT_TRUE(has(of_the_session)) << of_the_session;
+}
+
+INSTANTIATE_TEST_SUITE_P(, OutOfTheCar, testing::Values(Row{"iracing", ""}, Row{"lmu", ""}),
+                         testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AfterAStop, testing::Values(Row{"iracing", ""}),
                          testing::PrintToStringParamName());
