@@ -33,7 +33,8 @@ std::string signature(const std::vector<MonitorInfo>& monitors) {
 }
 
 void MonitorWatch::refresh() {
-    const std::vector<MonitorInfo> before = std::exchange(monitors_, known_monitors(parts_.list()));
+    const std::vector<MonitorInfo> before =
+        std::exchange(monitors_, known_monitors(parts_.list(), parts_.settings.get()->ui.known_screens));
     if (fingerprints(before) != fingerprints(monitors_))
         log_info("[MONITOR] Refreshed: {} -> {} monitor(s)", before.size(), monitors_.size());
 }
@@ -41,15 +42,17 @@ void MonitorWatch::refresh() {
 int MonitorWatch::put_overlays_right(std::string_view tag, std::string_view what) {
     const auto checked = parts_.settings.get();
     settings::OverlaysConfig right = checked->ui.overlays;
-    const int fixes = validate_overlay_positions({monitors_, tag}, right);
-    if (fixes == 0) return 0;
+    const int fixes = validate_overlay_positions({monitors_, checked->ui.known_screens, tag}, right);
+    const settings::KnownScreens screens = remembered_screens(monitors_, checked->ui);
+    if (fixes == 0 && screens == checked->ui.known_screens) return 0;
     parts_.settings.correct(what, [&](settings::Config& now) {
+        now.ui.known_screens = screens;
         for (std::size_t i = 0; i < right.all.size(); ++i) {
             const bool moved_meanwhile = !same_record(now.ui.overlays.all[i], checked->ui.overlays.all[i]);
             if (!moved_meanwhile) now.ui.overlays.all[i] = right.all[i];
         }
     });
-    settings::overlay_settings_update.emit(parts_.emit, parts_.settings.get()->ui.overlays);
+    if (fixes > 0) settings::overlay_settings_update.emit(parts_.emit, parts_.settings.get()->ui.overlays);
     return fixes;
 }
 

@@ -53,6 +53,8 @@ std::string fingerprint(const MonitorInfo& monitor) {
 struct Area {
     double left, top, width, height;
 
+    explicit Area(const settings::KnownScreen& screen)
+        : left(screen.x), top(screen.y), width(screen.width), height(screen.height) {}
     explicit Area(const MonitorInfo& monitor) {
         const double scale = monitor.scale_factor > 0 ? monitor.scale_factor : 1;
         left = monitor.x / scale;
@@ -78,12 +80,24 @@ shell::Point visible_position(const shell::Point& position, const Area& area) {
     return {clamped(position.x, area.left, area.width), clamped(position.y, area.top, area.height)};
 }
 
-// It may come back, and the overlay with it. Only where nothing else is known, and the overlay stands well
-// there, is it the same screen under another name.
+// From edge to edge: what stood at the right edge or in the middle stands there again.
+double carried_over(double at, double from, double room, double to, double new_room) {
+    const double share = room > 0 ? std::clamp((at - from) / room, 0.0, 1.0) : 0;
+    return std::round(to + share * std::max(new_room, 0.0));
+}
+
+shell::Point carried_over(const shell::Point& at, const Area& from, const Area& to, shell::Size size) {
+    return {carried_over(at.x, from.left, from.width - size.width, to.left, to.width - size.width),
+            carried_over(at.y, from.top, from.height - size.height, to.top, to.height - size.height)};
+}
+
+// It may come back, and the overlay with it. Only where nothing is known of it, and the overlay stands well
+// on the one that is there, is it the same screen under another name.
 int stay_with_absent_monitor(const OverlayCheck& check, std::string_view overlay_name,
                              OverlayConfig& overlay) {
-    const auto& [monitors, tag] = check;
-    if (monitors.size() != 1 || !Area(monitors[0]).holds({overlay.x, overlay.y})) {
+    const auto& [monitors, known, tag] = check;
+    if (monitors.size() != 1 || known.contains(*overlay.monitor)
+        || !Area(monitors[0]).holds({overlay.x, overlay.y})) {
         log_info(
             "[{}] {} saved monitor '{}' not found in current set, leaving config intact (will fall back to "
             "primary at render; auto-restored if monitor reappears)",
@@ -99,7 +113,8 @@ int stay_with_absent_monitor(const OverlayCheck& check, std::string_view overlay
 
 }
 
-std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& listed) {
+std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& listed,
+                                        const settings::KnownScreens& known) {
     std::vector<MonitorInfo> monitors;
     for (const shell::Monitor& monitor : listed) {
         const std::size_t number = monitors.size();
@@ -113,9 +128,30 @@ std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& liste
                          .scale_factor = monitor.scale_factor,
                          .is_primary = number == 0};
         info.fingerprint = fingerprint(info);
+        for (const auto& [mode, screen] : known)
+            if (screen.name == info.name && mode != info.fingerprint) info.other_modes.emplace(mode, screen);
         monitors.push_back(std::move(info));
     }
     return monitors;
+}
+
+settings::KnownScreens remembered_screens(std::span<const MonitorInfo> monitors,
+                                          const settings::UIConfig& ui) {
+    const auto is_used_in = [](const settings::OverlaysConfig& layout, const std::string& screen) {
+        return std::ranges::count(layout.all, screen, &OverlayConfig::monitor) > 0;
+    };
+    settings::KnownScreens screens = ui.known_screens;
+    std::erase_if(screens, [&](const auto& known) {
+        return !is_used_in(ui.overlays, known.first)
+               && std::ranges::none_of(ui.overlays_per_game, [&](const auto& layout) {
+                      return is_used_in(layout.second, known.first);
+                  });
+    });
+    for (const MonitorInfo& monitor : monitors) {
+        const Area area(monitor);
+        screens[monitor.fingerprint] = {monitor.name, area.left, area.top, area.width, area.height};
+    }
+    return screens;
 }
 
 const MonitorInfo* find_monitor(std::span<const MonitorInfo> monitors, std::string_view reference) {
@@ -123,7 +159,10 @@ const MonitorInfo* find_monitor(std::span<const MonitorInfo> monitors, std::stri
         const auto found = std::ranges::find(monitors, reference, member);
         if (found != monitors.end()) return &*found;
     }
-    return nullptr;
+    const auto changed = std::ranges::find_if(monitors, [&](const MonitorInfo& monitor) {
+        return monitor.other_modes.contains(std::string(reference));
+    });
+    return changed == monitors.end() ? nullptr : &*changed;
 }
 
 const MonitorInfo& monitor_to_show_on(std::span<const MonitorInfo> monitors, const OverlayConfig& overlay) {
@@ -140,6 +179,8 @@ int check_overlay_position(const OverlayCheck& check, std::string_view overlay_n
     if (!overlay.monitor || overlay.monitor->empty()) return 0;
     const MonitorInfo* monitor = find_monitor(check.monitors, *overlay.monitor);
     if (!monitor) return stay_with_absent_monitor(check, overlay_name, overlay);
+    const bool is_in_another_mode = monitor->other_modes.contains(*overlay.monitor);
+    if (is_in_another_mode) return 0;  // the place is right once that comes back
 
     int fixes = 0;
     if (*overlay.monitor != monitor->fingerprint) {
@@ -165,8 +206,13 @@ int check_overlay_position(const OverlayCheck& check, std::string_view overlay_n
 
 shell::Point window_position(std::span<const MonitorInfo> monitors, const OverlayConfig& overlay,
                              shell::Size size) {
-    const Area area(monitor_to_show_on(monitors, overlay));
-    const shell::Point position = visible_position({overlay.x, overlay.y}, area);
+    const MonitorInfo& monitor = monitor_to_show_on(monitors, overlay);
+    const Area area(monitor);
+    shell::Point position{overlay.x, overlay.y};
+    const auto mode = monitor.other_modes.find(overlay.monitor.value_or(""));
+    if (mode != monitor.other_modes.end() && position != not_placed)
+        position = carried_over(position, Area(mode->second), area, size);
+    position = visible_position(position, area);
     if (position != not_placed) return position;
     return {area.left + (area.width - size.width) / 2, area.top + (area.height - size.height) / 2};
 }

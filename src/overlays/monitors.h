@@ -1,5 +1,5 @@
 #pragma once
-#include "settings/sections/overlays.h"
+#include "settings/sections/ui.h"
 #include "shell/window.h"
 
 #include <cstdint>
@@ -19,16 +19,23 @@ struct MonitorInfo {
     std::uint32_t width = 0, height = 0;
     double scale_factor = 1;
     bool is_primary = false;
+    settings::KnownScreens other_modes;  // the same screen at another resolution, scale or place
 };
 
-[[nodiscard]] std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& listed);
-// By what a setting calls it: fingerprint, id or name. Null when it is not there now.
+[[nodiscard]] std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& listed,
+                                                      const settings::KnownScreens& known = {});
+// Adds those that are there, and forgets those that are away and have no overlay.
+[[nodiscard]] settings::KnownScreens remembered_screens(std::span<const MonitorInfo> monitors,
+                                                        const settings::UIConfig& ui);
+// By what a setting calls it: fingerprint, id, name or the fingerprint of another mode. Null when it is not
+// there now.
 [[nodiscard]] const MonitorInfo* find_monitor(std::span<const MonitorInfo> monitors,
                                               std::string_view reference);
 
 // Screens come and go; an overlay must stay where somebody can see it.
 struct OverlayCheck {
     std::span<const MonitorInfo> monitors;
+    const settings::KnownScreens& known;
     std::string_view tag;  // whose lines they are in the log
 };
 // How many things were put right: the name of its screen, its position.
@@ -39,7 +46,8 @@ int validate_overlay_positions(const OverlayCheck& check, settings::OverlaysConf
 // One that has no screen yet, or whose own is away, stands on the first. There must be one.
 [[nodiscard]] const MonitorInfo& monitor_to_show_on(std::span<const MonitorInfo> monitors,
                                                     const settings::OverlayConfig& overlay);
-// Where a window of that size shows the overlay now.
+// Where a window of that size shows the overlay now. What is stored stays true for the mode in which the
+// screen was then: a game may change it for an evening.
 [[nodiscard]] shell::Point window_position(std::span<const MonitorInfo> monitors,
                                            const settings::OverlayConfig& overlay, shell::Size size);
 

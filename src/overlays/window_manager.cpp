@@ -119,7 +119,7 @@ void WindowManager::pass() {
     pass_is_posted_ = false;
     const bool rehome = rehome_.exchange(false);
     const auto config = settings_.get();
-    monitors_.set(known_monitors(shell::monitors()));
+    monitors_.set(known_monitors(shell::monitors(), config->ui.known_screens));
     const Showing showing{game_is_there_, hidden_by_hotkey_, key_held_};
     const auto wanted = wanted_windows(*config, edition_, *monitors(), showing);
 

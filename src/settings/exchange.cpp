@@ -38,6 +38,7 @@ void keep_what_others_own(Config& received, const Config& current) {
     received.telemetry.selected_game = current.telemetry.selected_game;
     received.ui.active_overlay_layout = current.ui.active_overlay_layout;
     received.ui.overlays_per_game = current.ui.overlays_per_game;
+    received.ui.known_screens = current.ui.known_screens;
     received.ui.layout_editor_x = current.ui.layout_editor_x;
     received.ui.layout_editor_y = current.ui.layout_editor_y;
     for (const std::string_view name : dragged_overlays) {

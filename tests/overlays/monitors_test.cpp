@@ -32,6 +32,7 @@ TEST(Monitors, are_known_by_a_stable_fingerprint) {
 TEST(OverlayPositions, stay_in_sight_of_their_monitor) {
     const auto one = known_monitors({full_hd}), two = known_monitors({full_hd, beside});
     const std::string first = one[0].fingerprint, second = two[1].fingerprint;
+    const settings::KnownScreens known{{"fp:away", {}}};
     const double nan = std::nan(""), infinite = std::numeric_limits<double>::infinity();
     const struct {
         const char* what;
@@ -51,13 +52,14 @@ TEST(OverlayPositions, stay_in_sight_of_their_monitor) {
         {"gone, and fits", one, "fp:gone", 500, 500, 1, first, 500, 500},
         {"gone, and does not fit", one, "fp:gone", 2500, 500, 0, "fp:gone", 2500, 500},
         {"gone, and several are left", two, "fp:gone", 500, 500, 0, "fp:gone", 500, 500},
+        {"away, and fits", one, "fp:away", 500, 500, 0, "fp:away", 500, 500},
         {"not placed yet", two, second, 100, 100, 0, second, 100, 100},
         {"no number", one, first, nan, 5, 1, first, 100, 100},
         {"no end", one, first, 5, infinite, 1, first, 100, 100},
     };
     for (const auto& c : cases) {
         OverlayConfig overlay{.x = c.x, .y = c.y, .monitor = c.reference};
-        EXPECT_EQ(check_overlay_position({c.monitors, "TEST"}, "fuel", overlay), c.fixes) << c.what;
+        EXPECT_EQ(check_overlay_position({c.monitors, known, "TEST"}, "fuel", overlay), c.fixes) << c.what;
         EXPECT_EQ(overlay.monitor, c.then) << c.what;
         EXPECT_EQ(overlay.x, c.then_x) << c.what;
         EXPECT_EQ(overlay.y, c.then_y) << c.what;
@@ -121,6 +123,67 @@ TEST_F(Watch, puts_the_stored_places_right_after_the_start) {
 
     watch.look_at_start();
     EXPECT_TRUE(log.has("[STARTUP] Overlay position validation: all positions valid"));
+}
+
+// The laptop's own screen is the only one then, and it holds the places from the other.
+TEST_F(Watch, an_undocked_laptop_keeps_the_places_on_the_desk) {
+    const shell::Monitor desk{.name = "desk", .size = {2560, 1440}};
+    const shell::Monitor laptop{.name = "laptop", .position = {2560, 0}, .size = {1920, 1080}};
+    const std::string on_desk = known_monitors({desk})[0].fingerprint;
+    plugged_in = {desk, laptop};
+    watch.look_at_start();
+    place("fuel", on_desk, 500, 300);
+    place("delta", on_desk, 2300, 300);
+
+    plugged_in = {{.name = "laptop", .size = {1920, 1080}}};
+    watch.look();
+    watch.look_at_start();  // the program is started on the couch, too
+    for (const auto& [overlay, x] : {std::pair("fuel", 500), {"delta", 2300}}) {
+        EXPECT_EQ(stored(overlay).monitor, on_desk) << overlay;
+        EXPECT_EQ(stored(overlay).x, x) << overlay;
+    }
+}
+
+TEST_F(Watch, overlays_stay_on_a_screen_that_changes_its_mode) {
+    const shell::Monitor left{.name = "left", .size = {1920, 1080}};
+    const shell::Monitor game{.name = "game", .position = {1920, 0}, .size = {2560, 1440}};
+    const shell::Size size{200, 100};
+    plugged_in = {left, game};
+    watch.look_at_start();
+    const std::string as_arranged = known_monitors({game})[0].fingerprint;
+    place("fuel", as_arranged, 4280, 1340);  // the lower right corner
+    place("delta", as_arranged, 3100, 0);    // the middle
+
+    const struct {
+        const char* what;
+        std::vector<shell::Monitor> screens;
+        shell::Point fuel, delta;
+    } cases[] = {
+        {"lower resolution",
+         {left, {.name = "game", .position = {1920, 0}, .size = {1920, 1080}}},
+         {3640, 980},
+         {2780, 0}},
+        {"a wider one beside it",
+         {{.name = "left", .size = {2560, 1080}},
+          {.name = "game", .position = {2560, 0}, .size = {2560, 1440}}},
+         {4920, 1340},
+         {3740, 0}},
+        {"another scale",
+         {left, {.name = "game", .position = {1920, 0}, .size = {1280, 720}, .scale_factor = 2}},
+         {3000, 620},
+         {2460, 0}},
+        {"as before", {left, game}, {4280, 1340}, {3100, 0}},
+    };
+    for (const auto& c : cases) {
+        plugged_in = c.screens;
+        watch.look();
+        watch.look_at_start();  // a day later
+        const auto config = start()->get();
+        const auto now = known_monitors(plugged_in, config->ui.known_screens);
+        EXPECT_EQ(window_position(now, stored("fuel"), size), c.fuel) << c.what;
+        EXPECT_EQ(window_position(now, stored("delta"), size), c.delta) << c.what;
+    }
+    EXPECT_EQ(start()->get()->ui.known_screens.size(), 2U) << "modes without an overlay are forgotten";
 }
 
 TEST_F(Watch, looks_again_when_a_monitor_comes_or_goes) {

@@ -32,11 +32,26 @@ constexpr auto description(Of<BroadcastMarqueeSettings>) {
                   field<&C::scroll_speed>());
 }
 
+// A screen in one of its modes, in the points in which windows are placed.
+struct KnownScreen {
+    std::string name;
+    double x = 0, y = 0, width = 0, height = 0;
+
+    bool operator==(const KnownScreen&) const = default;
+};
+constexpr auto description(Of<KnownScreen>) {
+    using S = KnownScreen;
+    return record("KnownScreen", field<&S::name>(), field<&S::x>(), field<&S::y>(), field<&S::width>(),
+                  field<&S::height>());
+}
+using KnownScreens = std::map<std::string, KnownScreen>;  // by what OverlayConfig::monitor calls them
+
 // What the pages and windows remember.
 struct UIConfig {
     std::string theme = "dark";
     OverlaysConfig overlays = built_in_overlays();            // as they are shown now
     std::map<std::string, OverlaysConfig> overlays_per_game;  // by layout key: overlay_layouts.h
+    KnownScreens known_screens;                               // also those that are away
     std::string active_overlay_layout;                        // empty: that of the selected game
     bool always_display_overlays = true;                      // shown without a game, to be placed
     std::optional<double> main_window_x, main_window_y;
@@ -51,13 +66,13 @@ struct UIConfig {
 };
 constexpr auto description(Of<UIConfig>) {
     using C = UIConfig;
-    return record("UIConfig", field<&C::theme>(required), field<&C::overlays>(),
-                  field<&C::overlays_per_game>(), field<&C::active_overlay_layout>(),
-                  field<&C::always_display_overlays>(), field<&C::main_window_x>(),
-                  field<&C::main_window_y>(), field<&C::layout_editor_x>(), field<&C::layout_editor_y>(),
-                  field<&C::transparent_overlays>(), field<&C::vr_capture_mode>(),
-                  field<&C::open_overlay_windows>(), field<&C::broadcast_marquee>(),
-                  field<&C::overlay_server>(), field<&C::overlay_hotkeys>(), field<&C::units>());
+    return record(
+        "UIConfig", field<&C::theme>(required), field<&C::overlays>(), field<&C::overlays_per_game>(),
+        field<&C::known_screens>(), field<&C::active_overlay_layout>(), field<&C::always_display_overlays>(),
+        field<&C::main_window_x>(), field<&C::main_window_y>(), field<&C::layout_editor_x>(),
+        field<&C::layout_editor_y>(), field<&C::transparent_overlays>(), field<&C::vr_capture_mode>(),
+        field<&C::open_overlay_windows>(), field<&C::broadcast_marquee>(), field<&C::overlay_server>(),
+        field<&C::overlay_hotkeys>(), field<&C::units>());
 }
 
 }

@@ -966,6 +966,13 @@ export interface InstallResult {
   config_updated: boolean;
   message: string;
 }
+export interface KnownScreen {
+  name: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
 export interface LanServersConfig {
   enabled: boolean;
   custom_servers: CustomServer[];
@@ -2108,6 +2115,7 @@ export interface UIConfig {
   theme: string;
   overlays: OverlaysConfig;
   overlays_per_game: Record<string, OverlaysConfig>;
+  known_screens: Record<string, KnownScreen>;
   active_overlay_layout: string;
   always_display_overlays: boolean;
   main_window_x: number | null;
