@@ -66,6 +66,7 @@ Result<> refuse_without_room_to_recover(const StartOfStore& start, const std::st
 
 // The lap ids of a new main file start at 1 again: its laps would inherit the samples of the old ones.
 Result<Database> open_or_begin_main(const StartOfStore& start, const Files& files) {
+    TRY(put_copy_in_place(files.main));
     std::error_code error;
     const bool is_new =
         !std::filesystem::exists(files.main, error) || std::filesystem::file_size(files.main, error) == 0;
@@ -78,6 +79,7 @@ Result<Database> open_or_begin_main(const StartOfStore& start, const Files& file
 }
 
 Result<Database> open_main(const StartOfStore& start, const Files& files) {
+    remove_old_copies(files.main);
     auto db = check_if_marked(files.main).and_then([&] { return open_or_begin_main(start, files); });
     if (db) return db;
     const std::string reason = db.error().text;
@@ -98,6 +100,8 @@ Result<Database> open_main(const StartOfStore& start, const Files& files) {
     TRY(refuse_without_room_to_recover(start, files.main));
     program_log.warning("[DATABASE] SQLite reports the database at '{}' is damaged: {}. Moving it aside...",
                         files.main, reason);
+    mark_damaged(files.main);  // until it is set aside, each start tries again
+    const Recovered recovered = copy_readable_part(files, start.program);
     const auto no_recovery = [](const Error& error) {
         return fail("Fatal: database initialization failed after recovery attempt: {}", error.text);
     };
@@ -107,8 +111,7 @@ Result<Database> open_main(const StartOfStore& start, const Files& files) {
         return no_recovery(aside.error());
     }
     program_log.info("[DATABASE] Renamed problematic database to '{}'", *aside);
-    start.was_set_aside(
-        {.file = *aside, .reason = reason, .recovered = recover(*aside, files, start.program)});
+    start.was_set_aside({.file = *aside, .reason = reason, .recovered = recovered});
     db = open_or_begin_main(start, files);
     if (db) return db;
     program_log.info("[DATABASE] Recovery also failed: {}. Application cannot continue without a database.",

@@ -13,6 +13,17 @@ constexpr LogTarget program_log;
 // A dying disk may try for long to read each of its bad pages, and the driver waits.
 constexpr std::chrono::minutes patience{1};
 
+std::string unfinished_copy_of(const std::string& file) { return file + ".recovering"; }
+std::string finished_copy_of(const std::string& file) { return file + ".recovered"; }
+
+void remove_unfinished_copy_of(const std::string& file) {
+    const std::string copy = unfinished_copy_of(file);
+    std::error_code ignored;
+    for (const char* ending : {"", "-journal", "-wal", "-shm"})
+        std::filesystem::remove(copy + ending, ignored);
+    remove_damage_mark(copy);
+}
+
 Result<Connection> open_damaged(const std::string& file) {
     auto from = TRY(Connection::open(file, std::chrono::seconds(5)));
     TRY(from.run_script("PRAGMA query_only=ON; PRAGMA cell_size_check=ON; PRAGMA writable_schema=ON"));
@@ -79,18 +90,33 @@ Result<Recovered> copy_file(const std::string& damaged, const Files& copy, const
 
 }
 
-Recovered recover(const std::string& damaged, const Files& files, const Program& program) {
-    const Files copy{.main = damaged + ".recovered", .samples = files.samples};
-    auto recovered = copy_file(damaged, copy, program);
+void remove_old_copies(const std::string& file) {
+    std::error_code ignored;
+    if (!std::filesystem::exists(file, ignored)) return;
+    remove_unfinished_copy_of(file);
+    std::filesystem::remove(finished_copy_of(file), ignored);
+}
+
+Recovered copy_readable_part(const Files& files, const Program& program) {
+    const Files copy{.main = unfinished_copy_of(files.main), .samples = files.samples};
+    auto recovered = copy_file(files.main, copy, program);
     std::error_code error;
-    if (recovered && *recovered != Recovered::nothing) std::filesystem::rename(copy.main, files.main, error);
+    if (recovered && *recovered != Recovered::nothing)
+        std::filesystem::rename(copy.main, finished_copy_of(files.main), error);
     if (error) recovered = fail("{}", error.message());
     if (!recovered)
-        program_log.info("[DATABASE] Recovering '{}' failed: {}", damaged, recovered.error().text);
-    for (const char* ending : {"", "-journal", "-wal", "-shm"})
-        std::filesystem::remove(copy.main + ending, error);
-    for (const std::string& file : {copy.main, damaged}) remove_damage_mark(file);
+        program_log.info("[DATABASE] Recovering '{}' failed: {}", files.main, recovered.error().text);
+    remove_unfinished_copy_of(files.main);
     return recovered.value_or(Recovered::nothing);
+}
+
+Result<> put_copy_in_place(const std::string& file) {
+    const std::string copy = finished_copy_of(file);
+    std::error_code error;
+    if (std::filesystem::exists(file, error) || !std::filesystem::exists(copy, error)) return {};
+    std::filesystem::rename(copy, file, error);
+    if (error) return fail("The recovered copy '{}' cannot be renamed: {}", copy, error.message());
+    return {};
 }
 
 }

@@ -5,9 +5,13 @@ namespace database {
 
 enum class Recovered : std::uint8_t { nothing, part, everything };
 
-// Puts a new main file in the place of a damaged one, which was set aside under the name `damaged`, and
-// copies what can still be read of its tables. The ids of the rows stay. Without a row, or when anything goes
-// wrong, there is no file at that place afterwards. The damaged one is only read.
-[[nodiscard]] Recovered recover(const std::string& damaged, const Files& files, const Program& program);
+// Copies what can still be read of the tables of a damaged main file into a new one beside it. The ids of the
+// rows stay. Without a row, or when anything goes wrong, there is no copy. The damaged file is only read, and
+// stays where it is: a start that is cut short meanwhile has lost nothing, and the next one begins again.
+[[nodiscard]] Recovered copy_readable_part(const Files& files, const Program& program);
+// Once the damaged file is set aside, its finished copy takes its place.
+[[nodiscard]] Result<> put_copy_in_place(const std::string& file);
+// What a start that was cut short has left beside a file that is there.
+void remove_old_copies(const std::string& file);
 
 }

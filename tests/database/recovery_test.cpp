@@ -116,23 +116,54 @@ TEST_F(Recovery, of_a_damaged_schema_the_tables_before_the_bad_page_come_back) {
 }
 
 TEST_F(Recovery, without_its_first_page_or_a_place_for_the_copy_an_empty_store_begins) {
-    const auto copy = [&] {
-        return fmt::format("{}.corrupt.{}.recovered", folder.files.main,
-                           std::chrono::system_clock::to_time_t(folder.clock.wall_now()));
-    };
     for (const char* damaged : {"idx_laps_session", "sqlite_schema"}) {
         if (std::string_view(damaged) == "sqlite_schema")
             overwrite(1);
         else {
             overwrite(root_of(damaged));
-            std::filesystem::create_directory(copy());
+            std::filesystem::create_directories(folder.files.main + ".recovering/in_the_way");
         }
         const auto store = start();
         ASSERT_EQ(told.size(), 2U) << damaged;  // the samples have lost their laps
         EXPECT_EQ(told[0].recovered, Recovered::nothing);
         EXPECT_EQ(ask(*store, "SELECT COUNT(*) FROM laps"), 0);
-        EXPECT_FALSE(std::filesystem::exists(copy()));
     }
+}
+
+bool has_copy(const StoreFolder& folder) {
+    return std::ranges::any_of(std::filesystem::directory_iterator(folder.path), [](const auto& file) {
+        return file.path().filename().string().find(".recover") != std::string::npos;
+    });
+}
+
+// What ends the program is thrown here. The clock is asked before the first table is copied.
+TEST_F(Recovery, begins_again_at_the_next_start_when_the_program_was_closed_meanwhile) {
+    struct Closed {};
+    struct ClosesWhileCopying : Clock {
+        const StoreFolder& folder;
+        explicit ClosesWhileCopying(const StoreFolder& folder) : folder(folder) {}
+        [[nodiscard]] Instant now() const override {
+            if (has_copy(folder)) throw Closed();
+            return folder.clock.now();
+        }
+        [[nodiscard]] WallTime wall_now() const override { return folder.clock.wall_now(); }
+    };
+    const auto is_closed = [&](const Clock& clock, const std::function<void(const SetAside&)>& hears) {
+        overwrite(root_of("idx_laps_session"));
+        Program program = folder.program;
+        program.clock = &clock;
+        EXPECT_THROW(static_cast<void>(
+                         open_at_start({.folder = folder.path, .program = program, .was_set_aside = hears})),
+                     Closed);
+        const auto store = start();
+        EXPECT_EQ(ask(*store, "SELECT COUNT(*) FROM laps JOIN samples.telemetry_samples USING (lap_id)"),
+                  2000);
+        EXPECT_FALSE(has_copy(folder));
+    };
+    is_closed(ClosesWhileCopying(folder), [](auto&) {});
+    EXPECT_EQ(told.size(), 1U);
+    is_closed(folder.clock, [](auto&) { throw Closed(); });
+    EXPECT_EQ(told.size(), 0U) << "it had been set aside already";
 }
 
 TEST_F(Recovery, an_old_file_is_brought_up_to_date_on_the_way) {

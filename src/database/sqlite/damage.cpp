@@ -14,8 +14,7 @@ std::string mark_of(const std::string& file) { return file + ".suspect"; }
 
 void mark_files_of(sqlite3* connection) {
     for (int index = 0; const char* name = sqlite3_db_name(connection, index); ++index)
-        if (const char* file = sqlite3_db_filename(connection, name); file && *file)
-            std::ofstream{mark_of(file)};
+        if (const char* file = sqlite3_db_filename(connection, name); file && *file) mark_damaged(file);
 }
 
 Result<> check_integrity(const std::string& file) {
@@ -40,6 +39,8 @@ Result<> check_if_marked(const std::string& file) {
     if (sound) remove_damage_mark(file);
     return sound || !is_damaged(sound.error()) ? Result<>() : sound;
 }
+
+void mark_damaged(const std::string& file) { std::ofstream{mark_of(file)}; }
 
 void remove_damage_mark(const std::string& file) {
     std::error_code ignored;

@@ -14,6 +14,7 @@ namespace database {
 // Reads a marked file whole, and takes the mark away unless that is not possible now. Fails when the file
 // is damaged. One without a mark is not touched.
 [[nodiscard]] Result<> check_if_marked(const std::string& file);
+void mark_damaged(const std::string& file);
 void remove_damage_mark(const std::string& file);
 
 }
