@@ -92,12 +92,18 @@ Improvement improvement_of(std::span<const SessionLapTimes> sessions, auto as_ju
     if (sessions.empty()) return {};
     Sessions races, others;
     for (const SessionLapTimes& session : sessions) (session.is_race ? races : others).push_back(session);
-    Improvement found{.sessions = sessions.size()};
+    Improvement found;
+    const Sessions* judged = &races;
     if (sessions.back().is_race) found.trend = trend_of(as_judged(races));
-    if (found.trend == insufficient) found.trend = trend_of(as_judged(others));
-    const double best = best_of(sessions);
-    found.total =
-        found.trend == declining ? best_lap(sessions.back()) - best : best - best_lap(sessions.front());
+    if (found.trend == insufficient) {
+        judged = &others;
+        found.trend = trend_of(as_judged(others));
+    }
+    if (found.trend == declining)
+        found.total = best_lap(judged->back()) - best_of(*judged);
+    else
+        found.total = best_of(sessions) - best_lap(sessions.front());
+    found.sessions = found.trend == improving ? sessions.size() : judged->size();
     // All that he has gained may have come before: in a race that was his first session here
     if (found.trend == improving && found.total > -noticeable_s) found.trend = insufficient;
     return found;

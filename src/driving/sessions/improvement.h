@@ -11,10 +11,10 @@ struct Improvement {
     enum class Trend : std::uint8_t { insufficient, improving, plateau, declining };
 
     Trend trend = Trend::insufficient;
-    // s; negative: faster. From the first session's best lap to the best of all; of who gets slower, from
-    // that to the last session's.
+    // s; negative: faster. From the first session's best lap to the best of all; of who gets slower in
+    // races, or in other sessions, from the best of these to the last one's.
     double total = 0;
-    std::size_t sessions = 0;
+    std::size_t sessions = 0;  // of which that holds
 };
 constexpr auto description(Of<Improvement::Trend>) {
     return enumeration("ImprovementTrend", "insufficient", "improving", "plateau", "declining");

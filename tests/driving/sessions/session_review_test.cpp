@@ -111,10 +111,11 @@ TEST_F(Review, from_the_fifth_session_on_the_driver_hears_where_he_is_going) {
     EXPECT_EQ(say(drive_session(93'000)), "You're getting faster here, by 2.00 seconds over 5 sessions.");
 }
 
+constexpr std::int64_t a_day = 86'400;
+
 // s; an ordinary lap is a second slower than the best, unless it is named.
 std::vector<database::SessionLapTimes> evenings(const std::vector<float>& bests,
                                                 std::optional<float> ordinary = {}) {
-    constexpr std::int64_t a_day = 86'400;
     std::vector<database::SessionLapTimes> sessions;
     for (const float best : bests) {
         const float usual = ordinary.value_or(best + 1);
@@ -180,6 +181,29 @@ TEST(Improvement, goes_on_after_a_race) {
     has_gained(5);
     sessions.back().lap_times = {149.5F};
     has_gained(5.5);
+}
+
+// He hears of the sessions that are meant, and no count or time of the others.
+TEST(Improvement, of_races_is_not_that_of_practices) {
+    const std::vector<float> slower{147, 147.4F, 147.5F, 148, 148.25F};
+    const auto is_of_slower_ones = [](const std::vector<database::SessionLapTimes>& sessions) {
+        for (const Improvement& found : {improvement_lately(sessions), improvement_since_first(sessions)}) {
+            EXPECT_EQ(found.trend, Improvement::Trend::declining);
+            EXPECT_EQ(found.total, 1.25);
+            EXPECT_EQ(found.sessions, 5U);
+        }
+    };
+    auto sessions = evenings({150, 149.5F, 149, 148.5F, 148, 147.5F, 147, 146.5F, 146, 145.5F});
+    for (auto race : evenings(slower)) {
+        race.is_race = true;
+        race.started_at += 10 * a_day;
+        sessions.push_back(race);
+    }
+    is_of_slower_ones(sessions);
+
+    sessions = evenings(slower);
+    sessions.push_back({.started_at = 9 * a_day, .is_race = true, .lap_times = {152, 151.5F, 152}});
+    is_of_slower_ones(sessions);
 }
 
 TEST(Improvement, is_that_of_the_last_months) {
