@@ -94,6 +94,9 @@ Result<std::optional<StopsSoFar>> get_stops_before_restart(Database& db, std::in
         SELECT before.session_id, now.started_at
         FROM sessions now JOIN sessions before USING (track_name, car_name, game, session_type)
         WHERE now.session_id = ?1 AND before.session_id < ?1 AND session_type >= 10
+            -- The program may have been started twice on one lap
+            AND EXISTS (SELECT 1 FROM laps WHERE session_id = before.session_id
+                        AND completed_at IS NOT NULL AND lap_time > 0)
         ORDER BY before.session_id DESC LIMIT 1)sql",
                                                                       session));
     if (!earlier) return std::nullopt;

@@ -49,6 +49,7 @@ TEST_F(PitStops, of_a_race_are_known_when_the_program_is_started_again_in_the_mi
     EXPECT_EQ(before(7, seconds(30)), std::pair(-1, -1)) << "nobody drives a lap in that time";
     race({130, 100, -130, -120, 100});
     EXPECT_EQ(before(7, seconds(150)), std::pair(1, 4));
+    EXPECT_EQ(before(7, seconds(20)), std::pair(1, 4)) << "and once more on the same lap";
     race({130, 100, 100});
     EXPECT_EQ(before(4, seconds(40)), std::pair(0, 1));
     race({130, 100, 100});
