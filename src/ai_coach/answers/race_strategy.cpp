@@ -49,6 +49,9 @@ std::optional<PitAdvice> mandatory_stop(const LiveFacts& live, std::optional<flo
     const std::int32_t lap = live.frame.lap_number, last = lap + stop->chances - 1;
     if (stop->chances > 1 && fuel_laps && laps_driven(live) + *fuel_laps < static_cast<float>(last))
         return std::nullopt;
+    if (stop->ends_stint)
+        return PitAdvice{fmt::format("The longest stint allowed ends, pit on lap {} at the latest", last),
+                         last, true};
     if (stop->chances == 1) return PitAdvice{"Last chance for the mandatory stop, pit this lap", lap, true};
     return PitAdvice{fmt::format("Mandatory stop still to make, on lap {} at the latest", last), last, true};
 }
@@ -210,7 +213,7 @@ std::optional<SessionSummary::Stop> next_stop(const LiveFacts& live, const Sessi
     const std::int32_t now = frame.lap_number;
     auto latest = plan.kind == Plan::stop ? std::optional(plan.stop_lap) : std::nullopt;
     if (const auto owed = owed_stop(live)) {
-        if (owed->chances == 1) return Stop{last_chance};
+        if (owed->chances == 1) return Stop{owed->ends_stint ? this_lap : last_chance};
         const std::int32_t last = now + owed->chances - 1;
         latest = std::min(latest.value_or(last), last);
     } else if (const auto opens = driving::mandatory_stop_opens_on(

@@ -142,6 +142,7 @@ constexpr std::array rows{
     Says{"fuel.critical_pit", box_now, come_in},
     Says{"fuel.energy_critical_pit", box_now, come_in},
     Says{"pitwin.mandatory_last_lap", box_now | more, come_in},
+    Says{"pitwin.stint_last_lap", box_now | more, come_in},
     Says{"safetycar.deploy_pit_now", more, come_in},
     Says{"safetycar.full_pit_now", more, come_in},
     Says{"safetycar.pits_open", more, come_in},

@@ -274,6 +274,10 @@ TEST_F(Live, the_next_stop_is_the_first_that_fuel_or_rules_ask_for) {
     by_time.pit_window_start_seconds = 1800;
     by_time.pit_window_end_seconds = 2700;
     by_time.session_elapsed_ms = 1'350'000;
+    telemetry::SessionContext stint = race;
+    stint.mandatory_pit_done = true;
+    stint.stint_time_remaining_ms = 150'000;
+    stint.time_remaining_ms = 2'500'000;
     const Plan none, stays{.kind = Plan::Kind::no_stop, .stop_lap = 40},
         on_lap_20{.kind = Plan::Kind::stop, .stop_lap = 20}, now{.kind = Plan::Kind::stop, .stop_lap = 14};
     snapshot.pace = 100;
@@ -290,6 +294,7 @@ TEST_F(Live, the_next_stop_is_the_first_that_fuel_or_rules_ask_for) {
         {"it is not open", owes(16, 30), on_lap_20, Stop{Stop::Kind::opens_later, 17}},
         {"... and will not be in time", owes(22, 30), on_lap_20, Stop{Stop::Kind::by_lap, 20}},
         {"450 s of 100 a lap", by_time, stays, Stop{Stop::Kind::opens_later, 18}},
+        {"he has made it, and his stint ends", stint, stays, Stop{Stop::Kind::this_lap}},
         {"he has missed it", owes(3, 9), stays, {}},
     };
     for (const auto& [what, session, plan, expected] : cases) {

@@ -120,7 +120,8 @@ std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& fram
     const auto stop = has_window ? stop_in_window(frame, *pace, now, laps_driven) : std::nullopt;
     if (!stint || (has_window && !stop)) return stop;  // that one is still to open, and comes first
     const float end = now.value_or(0) + *stint;
-    const auto at_stints_end = stop_by_clock({0, end, true}, now.value_or(0), frame, *pace);
+    auto at_stints_end = stop_by_clock({0, end, true}, now.value_or(0), frame, *pace);
+    if (at_stints_end) at_stints_end->ends_stint = true;
     return stop && at_stints_end && stop->chances <= at_stints_end->chances ? stop : at_stints_end;
 }
 

@@ -20,6 +20,7 @@ struct MandatoryStop {
     int chances = 0;           // ways into the pits before the window closes
     float start = 0, end = 0;  // s of the race
     float now = 0;
+    bool ends_stint = false;  // it is due whether or not he has made the mandatory one
 };
 [[nodiscard]] std::optional<MandatoryStop> mandatory_stop(const Tick& tick);
 // For who has no tick. `pace`: s, of a normal lap

@@ -130,13 +130,18 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
     const std::int32_t lap = tick.frame.lap_number, told_lap = std::exchange(told_stage_lap_, lap);
     if (was_open && !is_last && lap <= told_lap + 1) return std::nullopt;  // he has just heard how many laps
     log_info(
-        "[PIT_WINDOW] CVX-6040 mandatory stop call {}: race {:.0f}s, window {:.0f}..{:.0f}s, {} entries left",
+        "[PIT_WINDOW] CVX-6040 mandatory stop call {}{}: race {:.0f}s, window {:.0f}..{:.0f}s, {} entries "
+        "left",
         is_last   ? "LastLap"
         : is_open ? "Open"
                   : "Closing",
-        stop->now, stop->start, stop->end, stop->chances);
-    if (is_last) return line("pitwin.mandatory_last_lap", Priority::critical, 6);
-    CoachingMessage call = line(is_open ? "pitwin.mandatory_open" : "pitwin.mandatory_closing",
+        stop->ends_stint ? " of the stint" : "", stop->now, stop->start, stop->end, stop->chances);
+    if (is_last)
+        return line(stop->ends_stint ? "pitwin.stint_last_lap" : "pitwin.mandatory_last_lap",
+                    Priority::critical, 6);
+    CoachingMessage call = line(stop->ends_stint ? "pitwin.stint_closing"
+                                : is_open        ? "pitwin.mandatory_open"
+                                                 : "pitwin.mandatory_closing",
                                 Priority::high, 6, {{"laps", stop->chances}});
     call.trigger = coaching::Trigger::pit_window_mandatory;
     return call;

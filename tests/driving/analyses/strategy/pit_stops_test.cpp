@@ -210,15 +210,18 @@ TEST_F(PitCalls, a_stint_that_may_not_last_as_long_as_the_race) {
     };
     EXPECT_EQ(at_stint_lap(1, 0), Keys{});
     EXPECT_EQ(fuel_stop_plan(tick).stop_lap, 10) << "the fuel would last for 20";
-    EXPECT_EQ(at_stint_lap(6, 0), Keys{"pitwin.mandatory_closing"});
-    EXPECT_EQ(text(), "The window for your mandatory stop is closing, 5 laps left.");
-    EXPECT_EQ(at_stint_lap(10, 0), Keys{"pitwin.mandatory_last_lap"});
+    EXPECT_EQ(at_stint_lap(6, 0), Keys{"pitwin.stint_closing"});
+    EXPECT_EQ(text(), "Your stint time is running out. Box within 5 laps.");
+    EXPECT_EQ(at_stint_lap(10, 0), Keys{"pitwin.stint_last_lap"});
 
     frame.is_in_pit = true;
     analysis.observe(tick);
     frame.is_in_pit = false;
     EXPECT_EQ(at_stint_lap(11, 10), Keys{});
-    EXPECT_EQ(at_stint_lap(16, 10), Keys{"pitwin.mandatory_closing"}) << "of the next stint";
+    owes_a_stop(1200);
+    frame.session.missing_mandatory_pits = 0;
+    frame.session.mandatory_pit_done = true;
+    EXPECT_EQ(at_stint_lap(16, 10), Keys{"pitwin.stint_closing"}) << "and not that his stop didn't count";
 
     analysis = {};
     EXPECT_EQ(at_stint_lap(26, 20), Keys{}) << "it lasts to the flag";
