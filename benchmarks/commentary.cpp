@@ -170,7 +170,7 @@ void pick_for_a_quiet_spell(benchmark::State& state) {
     QuietSpells quiet(1);
     for (auto _ : state) {
         quiet.reset();
-        auto found = quiet.pick(90'000, facts, looks);
+        auto found = quiet.pick(90'000, facts, looks, Stewards());
         if (!found) state.SkipWithError("nothing found");
         benchmark::DoNotOptimize(found);
     }
