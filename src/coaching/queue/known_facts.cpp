@@ -114,11 +114,16 @@ bool is_known(const Told& line, Memory memory) {
     return knows_all;
 }
 
+// Who has heard that he needs other tires doesn't know that his fuel ends.
+bool asks_for_more(const Told& line, const Told& told) {
+    return share(line.says->stance, come_in) && !share(told.says->stance, come_in);
+}
+
 bool is_ruled_out(const Told& line, Memory memory) {
     return std::ranges::any_of(contradictions, [&](const RulesOut& rule) {
         return share(line.says->stance, rule.then) && std::ranges::any_of(memory, [&](const Told& told) {
                    return told.key != line.key && share(told.says->stance, rule.told)
-                          && age(told.at, line.at) < rule.for_s;
+                          && !asks_for_more(line, told) && age(told.at, line.at) < rule.for_s;
                });
     });
 }
