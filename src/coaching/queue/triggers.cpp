@@ -15,7 +15,7 @@ using enum Trigger;
 constexpr std::array rows{
     // The session
     TriggerRow{tev_intro, greeting | introduction},
-    TriggerRow{session_intro, before_setups | introduction},
+    TriggerRow{session_intro, before_setups | introduction | until_start},
     TriggerRow{session_warning, introduction},
     TriggerRow{formation, until_start},
     TriggerRow{tire_warmup, until_flying_lap},

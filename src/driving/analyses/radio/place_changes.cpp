@@ -108,6 +108,9 @@ std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
         return std::nullopt;
     }
     const bool passed_through = lap <= 1 && first_lap_before_ > 0 && first_lap_before_ != held_.position;
+    // Up from the grid, but down from where he was for a moment, or the other way round
+    if (passed_through && (first_lap_before_ > held_.position) != (before.position > held_.position))
+        return PlaceChange{before.position, held_.position, PlaceChange::Cause::first_corners};
     return PlaceChange{passed_through ? first_lap_before_ : before.position, held_.position,
                        cause(before.position, held_.field - tick.place.field, tick)};
 }

@@ -10,7 +10,7 @@ namespace driving {
 struct PlaceChange {
     // What comes from a stop, the driver's or another's, or from a car that has gone home, is no merit and no
     // loss.
-    enum class Cause : std::uint8_t { fight, own_stop, rival_stop, smaller_field };
+    enum class Cause : std::uint8_t { fight, own_stop, rival_stop, smaller_field, first_corners };
 
     std::int32_t from = 0, to = 0;
     Cause cause = Cause::fight;

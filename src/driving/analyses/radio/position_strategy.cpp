@@ -115,7 +115,7 @@ std::optional<Advice> podium_advice(const Situation& now) {
     if (now.can_attack) return advice(now.knows_laps ? plain_attack : "position.podium_final_attack");
     if (!now.behind || now.has_to_stop || now.laps <= 1) return std::nullopt;
     if (*now.behind < near_behind_s) return advice("position.podium_final_defend");
-    if (now.knows_laps || now.has_wrong_tyres) return std::nullopt;
+    if (now.knows_laps || now.has_wrong_tyres || now.is_chased) return std::nullopt;
     return advice("position.podium_final_secure");
 }
 

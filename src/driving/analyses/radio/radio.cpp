@@ -31,6 +31,7 @@ CoachingMessage gap_line(std::string key, NamedValues values) {
 std::string_view key_of(const PlaceChange& news, bool is_late) {
     using enum PlaceChange::Cause;
     if (news.cause == rival_stop) return "radio.position_rival_pitted";
+    if (news.cause == first_corners) return "radio.position_now";
     if (news.from == 0) return is_late ? "radio.position_now" : "radio.position_after_stop";
     return news.is_gain() ? "radio.position_gained" : "radio.position_lost";
 }
