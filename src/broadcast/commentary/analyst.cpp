@@ -50,7 +50,7 @@ struct Recollection {
         if (exit.penalty) return {};
         const auto history = car_history(looks, exit.car, exit.driver);
         const auto out = position_after_stop(history), in = position_before_stop(history);
-        if (!out || !in) return {};
+        if (!out || !in || out == in) return {};
         return phrase("pit_exit_reply_delta", {{"driver", on_air(CarRef{exit.car, exit.driver})},
                                                {"in", english_ordinal_words(*in)},
                                                {"out", english_ordinal_words(*out)}});

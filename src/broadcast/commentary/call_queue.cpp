@@ -14,11 +14,11 @@ constexpr std::int64_t gap_between_calls = 8000, together = 4000, contact_lasts 
                        a_moment = 1000;  // ms
 constexpr std::uint16_t told_of = 10;    // places whose stops are always called
 
-constexpr std::string_view behind_podium = "behind_podium";
+constexpr std::string_view behind_podium = "behind_podium", pass_behind = "pass_behind";
 
 // The least time between two calls of a kind, ms
 std::int64_t cooldown_of(std::string_view kind) {
-    constexpr std::array<std::pair<std::string_view, std::int64_t>, 9> cooldowns{
+    constexpr std::array<std::pair<std::string_view, std::int64_t>, 10> cooldowns{
         {{"accident", 6000},
          {"overtake", 10'000},
          {"batched_overtakes", 10'000},
@@ -64,6 +64,8 @@ const Finisher* finisher_behind_podium(const CommentaryJob& job) {
 }
 
 std::string_view kind_of(const CommentaryJob& job) {
+    // One far behind must not keep one at the front from being told.
+    if (const auto* pass = as<Overtake>(job); pass && pass->to > told_of) return pass_behind;
     const auto* order = as<FinishingOrder>(job);
     return finisher_behind_podium(job) || (order && order->at_the_line) ? behind_podium
                                                                         : commentary_job_kind_name(job.what);
@@ -257,6 +259,11 @@ CommentaryJob CallQueue::batch_overtakes(CommentaryJob chosen) {
         return true;
     });
     if (batch.overtakes.size() < 2) return chosen;
+    std::ranges::stable_sort(batch.overtakes, {}, &Overtake::to);
+    if (batch.overtakes.front().to == 1) {
+        chosen.what = batch.overtakes.front();
+        return chosen;
+    }
     chosen.what = std::move(batch);
     chosen.max_age = 5000;
     chosen.held = 0;

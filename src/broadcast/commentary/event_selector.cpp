@@ -136,6 +136,10 @@ struct EventSelector::Tick {
 
     [[nodiscard]] EventTime now() const { return *facts.clock; }
     [[nodiscard]] bool is_green() const { return facts.phase == phases::running; }
+    // Where the clock ends a race, its phase is over while they drive the last lap.
+    [[nodiscard]] bool is_driven() const {
+        return is_green() || (facts.is_race() && facts.phase == phases::over);
+    }
     const CarList& field() {
         if (!cars) cars = car_list(facts.field);
         return cars;
@@ -168,7 +172,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
         leader_on_camera(tick);
         track_cuts(tick, reports.track_cuts);
         stopped_cars(tick);
-        last_lap(tick);
+        last_lap(tick, reports.stewards);
         finishers(tick, reports);
     }
     start_and_finish(tick, reports, before_start);
@@ -215,7 +219,8 @@ void EventSelector::safety_car(Tick& tick) {
     using telemetry::safety_car::none, telemetry::safety_car::virtual_car;
     const RaceFacts& facts = tick.facts;
     auto& [seen, called, since] = session_.safety_car;
-    const bool is_racing = facts.is_race() && tick.is_green();
+    const bool is_racing =
+        facts.is_race() && tick.is_driven() && facts.memory.session.finish.finished().empty();
     const std::uint8_t out = is_racing ? facts.safety_car : none;
     if (std::exchange(seen, out) != out) since = facts.at;
     if (out == called || facts.at - since < long_enough) return;
@@ -395,7 +400,7 @@ void EventSelector::stopped_cars(Tick& tick) {
         if (!index || !tick.facts.memory.session.stopped.is_stopped(listed.id)) continue;
         CarMemory& car = session_.cars[*index];
         const bool is_new = !std::exchange(car.stop_seen, true) && !is_first_look;
-        if (!is_new || !tick.facts.is_race() || !tick.is_green() || listed.name.empty()) continue;
+        if (!is_new || !tick.facts.is_race() || !tick.is_driven() || listed.name.empty()) continue;
         session_.stopped.push_back(car_entry(listed));
         if (is_within(car.accident, tick.now(), of_its_accident))
             log_info("[COMMENTARY] stop for car {} skipped, its accident was just called", *index);
@@ -405,7 +410,7 @@ void EventSelector::stopped_cars(Tick& tick) {
     }
 }
 
-void EventSelector::last_lap(Tick& tick) {
+void EventSelector::last_lap(Tick& tick, const Stewards& stewards) {
     constexpr std::int32_t of_the_lap = 20'000;
     const RaceFacts& facts = tick.facts;
     if (session_.last_lap_called || !session_.start_called || facts.is_neutralized()
@@ -415,7 +420,13 @@ void EventSelector::last_lap(Tick& tick) {
     constexpr float too_late = 0.8F;  // of the lap: there the flag is the next call
     if (facts.field.at(1)->lap_distance > too_late) return;
     session_.last_lap_called = true;
-    const CarEntry leader = car_entry(*facts.field.at(1));
+    const auto races = [&](const overlays::Car& car) {
+        const auto index = car_index(car);
+        return !index || !stewards.has_disqualified(*index);
+    };
+    const auto first = std::ranges::find_if(facts.field.cars, races);
+    if (first == facts.field.cars.end()) return;
+    const CarEntry leader = car_entry(*first);
     if (!leader.driver.empty()) tick.add(LastLap{leader.driver, leader.car}, tick.now(), of_the_lap);
 }
 

@@ -35,7 +35,7 @@ private:
     void leader_on_camera(Tick& tick);
     void track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts);
     void stopped_cars(Tick& tick);
-    void last_lap(Tick& tick);
+    void last_lap(Tick& tick, const Stewards& stewards);
     void finishers(Tick& tick, const Reports& reports);
     void start_and_finish(Tick& tick, const Reports& reports, EventTime before_start);
 

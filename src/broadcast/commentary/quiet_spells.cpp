@@ -126,7 +126,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
     std::optional<Discussion> found;
     if (phase >= green) {
         if (!facts.is_neutralized()) found = pick_car_story(now, looks, stewards);
-        if (!found) found = pick_first_five(now, facts, is_last_lap);
+        if (!found) found = pick_first_five(now, facts, is_last_lap, stewards);
     }
     const auto topic_of_now = phase < green            ? std::optional(pre_start)
                               : facts.is_neutralized() ? std::optional(behind_safety_car)
@@ -163,7 +163,7 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
 }
 
 std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const RaceFacts& facts,
-                                                       bool is_last_lap) {
+                                                       bool is_last_lap, const Stewards& stewards) {
     // Nothing else is worth a word then, and nobody wants to miss who wins.
     const std::int64_t pause = is_last_lap ? between_discussions_ms : between_same_ms;
     if (!has_passed(told_.first_five, pause, now)) return {};
@@ -173,6 +173,8 @@ std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const Race
     for (const StandingsEntry& car : look.cars)
         if (car.on_track && rundown.cars.size() < 5) rundown.cars.push_back(car);
     if (rundown.cars.size() < 2) return {};
+    const auto is_out = [&](const StandingsEntry& car) { return stewards.has_disqualified(car.car_id); };
+    if (std::ranges::any_of(rundown.cars, is_out)) return {};
     if (facts.is_neutralized())
         for (StandingsEntry& car : rundown.cars) car.gap_ms.reset();  // else it sounds like a fight
     told_.first_five = now;

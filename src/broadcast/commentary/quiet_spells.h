@@ -33,7 +33,7 @@ private:
     [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks,
                                                            const Stewards& stewards);
     [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const RaceFacts& facts,
-                                                            bool is_last_lap);
+                                                            bool is_last_lap, const Stewards& stewards);
     [[nodiscard]] std::optional<Discussion> pick_new_leader(EventTime now, const FieldLooks& looks);
     [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, std::optional<std::uint8_t> given);
 
