@@ -555,6 +555,18 @@ TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
     EXPECT_EQ(count("overtake"), 0);
 }
 
+TEST_F(Calls, a_pass_for_the_lead_before_those_behind) {
+    start_race();
+    run_until(20);
+    line_lasts = std::chrono::seconds(6);
+    report(Type::Penalty, 5);
+    at(22, [&] { report_pass(4, 5, 4); });
+    at(23, [&] { report_pass(1, 2, 1); });
+    run_until(50);
+    EXPECT_EQ(said.at(1).variant, "overtake");
+    EXPECT_THAT(said.at(1).text, HasSubstr(driver_of(1)));
+}
+
 TEST_F(Calls, tell_what_happened_right_behind_the_last_one) {
     start_race();
     run_until(210);
@@ -602,6 +614,16 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     EXPECT_THAT(called(), testing::ElementsAre("21.0 accident", "27.0 accident"));
     EXPECT_TRUE(is_from("accident_stopped", lead_line(1))) << lead_line(1).text;
     EXPECT_TRUE(log.has("[COMMENTARY] stop for car 2 skipped, its accident was just called"));
+}
+
+// At zero on the clock the session counts as over, and they drive on to the line.
+TEST_F(Calls, who_stops_on_the_last_lap_of_a_race_by_time) {
+    start_race();
+    run_until(20);
+    race.frame.session.session_phase = phases::over;
+    car(2).speed = 0;
+    run_until(45);
+    EXPECT_EQ(count("accident"), 1);
 }
 
 TEST_F(Calls, in_the_result_who_has_stopped_for_good) {
@@ -787,7 +809,7 @@ TEST_F(Calls, no_winner_against_the_stewards) {
         ASSERT_NE(result, said.end());
         EXPECT_THAT(result->text, HasPattern(given.result));
         const auto called_winner = [&](const Line& line) {
-            return line.variant == "finisher"
+            return line.variant == "finisher" && !is_from("finisher_provisional", line)
                    && (is_from("finisher_win", line) || is_from("race_finish", line));
         };
         EXPECT_EQ(std::ranges::count_if(said, called_winner), given.wins);
