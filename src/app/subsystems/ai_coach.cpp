@@ -7,15 +7,25 @@
 #include "app/subsystems/language_model.h"
 #include "app/subsystems/setups.h"
 #include "app/subsystems/voice.h"
+#include "coaching/coaching_warning.h"
 #include "coaching/queue/message_queue.h"
 #include "voice/announce.h"
 
 namespace app {
 namespace {
 
-Result<> speak(voice::Voice& voice, const std::string& answer) {
-    const auto spoken = announce(voice, {.text = answer, .wait_for_engine = true});
+Result<> speak(voice::Voice& voice, const std::string& words) {
+    const auto spoken = announce(voice, {.text = words, .wait_for_engine = true});
     return spoken ? Result<>() : voice::not_spoken(spoken.error());
+}
+
+// Who has no voice, or wants none, reads the answer on the page.
+Result<> answer_driver(voice::Voice& voice, const Emit& pages, const std::string& answer) {
+    const auto spoken = announce(voice, {.text = answer, .wait_for_engine = true});
+    if (spoken) return {};
+    if (spoken.error().code != voice::no_engine) return voice::not_spoken(spoken.error());
+    coaching::coaching_warning.emit(pages, {.type = "question_lost", .message = answer});
+    return {};
 }
 
 std::optional<ai_coach::ElectronicsRequests::Moment> moment_of(const driving::LiveRows& rows,
@@ -41,7 +51,7 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .texts = needs.coaching.texts,
                           .clock = state.clock},
               .free_questions = needs.language.free_questions,
-              .speak = std::bind_front(speak, std::ref(needs.voice.voice))},
+              .speak = std::bind_front(answer_driver, std::ref(needs.voice.voice), std::cref(state.emit))},
       electronics{.store = needs.storage.store->write,
                   .queue = *needs.coaching.queue,
                   .texts = needs.coaching.texts,
