@@ -167,9 +167,10 @@ static Result<std::vector<CauseLossRow>> load_losses(Database& db, const Practic
                                                   JOIN last_session USING (session_id)))
                 AND cause_kind NOT IN
                 ('loop.action.gear_lower', 'loop.action.apex_gear', 'loop.action.gear_higher')
-                AND NOT IFNULL((SELECT o.outcome IN ('worked', 'fixed') OR (o.heard_tries > 0
+                AND NOT IFNULL((SELECT o.outcome = 'fixed' OR ((o.outcome = 'worked' OR (o.heard_tries > 0
                         AND o.before_count > 0 AND o.after_count = 3
-                        AND o.before_mean_s - o.after_mean_s > o.noise_s)
+                        AND o.before_mean_s - o.after_mean_s > o.noise_s))
+                        AND IFNULL(2 * o.reference_delta_after_s < o.reference_delta_before_s, 1))
                     FROM coaching_focus_outcomes o
                     WHERE o.session_id IN (losses.session_id, ?1) AND o.segment = losses.segment
                         AND o.cause_kind = losses.cause_kind AND o.geometry_ambiguous = 0

@@ -141,6 +141,11 @@ TEST_F(FocusOutcomes, what_was_put_right_is_no_lesson_for_the_next_session) {
     row.segment = 2;
     row.after_count = 1;  // too few to tell
     ASSERT_TRUE(insert_focus_outcome(db, row));
+    row.segment = 3;
+    row.after_count = 3;
+    row.reference_delta_before_s = 0.7;
+    row.reference_delta_after_s = 0.4;  // better, with most of it still to find
+    ASSERT_TRUE(insert_focus_outcome(db, row));
     EXPECT_THAT(briefing(new_session()), ElementsAre("2 brake_later 2", "3 brake_later 1"));
 }
 
