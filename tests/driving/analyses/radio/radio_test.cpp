@@ -177,8 +177,7 @@ TEST_F(RaceRadio, places_of_the_first_corners_are_told_behind_them) {
         radio.observe(tick);
         wait(20);
     }
-    EXPECT_THAT(drive_at(8), ElementsAre("radio.position_lost"))
-        << "better than on the grid, but he was second";
+    EXPECT_THAT(drive_at(8), ElementsAre("radio.position_now")) << "up from the grid, but he was second";
 }
 
 TEST_F(RaceRadio, a_pole_from_qualifying_is_no_place_on_the_grid) {

@@ -127,6 +127,7 @@ TEST_F(RacePlan, the_place_that_he_holds_asks_for_something) {
                               {1, 2, 0, 0.05F, ""},
                               {3, 2.5F, 4, 1, "position.podium_final_defend"},
                               {3, 2.5F, 4, 9, "position.podium_final_secure"},
+                              {3, 2.5F, 4, 2, ""},
                               {8, 10, 1.5F, 9, "position.points_mid_attack"},
                               {8, 2, 5, 4, "position.points_final_hold"},
                               {8, 2, 5, 9, ""},
