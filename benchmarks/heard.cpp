@@ -6,8 +6,8 @@
 //         [--levels 6] [--log RADIO] [--evenings 2] [--spare 0.2] [--track silverstone] [--car NAME]
 //         [--port 1, where nobody is]  [--language de]
 //         [--from SECONDS]  the program is started in the middle of the session
-//         [--until SECONDS --store FOLDER]  ... closed in the middle of it. With --from and the same folder it
-//             is started again beside the same drive, and knows what it had stored.
+//         [--until SECONDS --store FOLDER]  ... closed in the middle of it. With --from and the same
+//             folder it is started again beside the same drive, and knows what it had stored.
 //         [--kerb METRES,FIRST,LAST ...]
 //         [--at SECONDS,rain,3 ...]  changes what the game tells from then on, if it knows of it
 //         [--at SECONDS,spin,10 ...]  ... or what happens to the driver: see simulator/mishaps.h
