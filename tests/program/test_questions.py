@@ -244,7 +244,7 @@ class Questions(unittest.TestCase):
             self.assertRegex(program.answer("Tires"), r"(\d\d+\D+){4}")
             self.assertIn("I don't know enough about", program.answer("Corner", value=300))
             with store(program) as db:
-                best, usual = (125, 85, 141, 0.51), (120, 80, 140, 0.53)
+                best, usual = (125, 85, 141, 3.5), (120, 80, 140, 3.8)
                 for later, speeds_and_time in enumerate([best] + 5 * [usual]):
                     db.execute("INSERT INTO corner_performance (track_name, car_name, corner_number, entry_speed, apex_speed, "
                                "exit_speed, time_in_corner, created_at, game) SELECT track_name, car_name, 7, ?, ?, ?, ?, ?, game "
