@@ -102,7 +102,8 @@ constexpr std::array topics = {
     Topic{"evergreen_pre_start", "evergreen_pre_start_reply"},
     Topic{"evergreen_safety_car", "evergreen_safety_car_reply"},
 };
-constexpr std::uint8_t pre_start = topics.size() - 2, behind_safety_car = topics.size() - 1;
+constexpr std::uint8_t track_evolution = 1, pre_start = topics.size() - 2,
+                       behind_safety_car = topics.size() - 1;
 
 }
 
@@ -132,6 +133,8 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
                               : facts.is_neutralized() ? std::optional(behind_safety_car)
                                                        : std::nullopt;
     if (!found && !is_last_lap) found = pick_topic(now, topic_of_now);
+    const auto* topic = found ? std::get_if<EvergreenTopic>(&found->pick) : nullptr;
+    if (topic && topic->number == track_evolution && facts.frame.is_wet()) return {};  // rain washes it clean
     if (!found) return {};
     told_.discussion = now;
     found->cars = car_list(facts.field);

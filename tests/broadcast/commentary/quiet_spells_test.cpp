@@ -67,6 +67,16 @@ TEST_F(QuietRace, alternates_between_the_first_five_and_topics) {
     EXPECT_EQ(topics, (std::vector{75, 165, 255}));
 }
 
+TEST_F(QuietRace, in_the_rain_no_track_rubbers_in) {
+    const auto speaks_of_rubber = [](const std::pair<int, Discussion>& picked) {
+        const auto* topic = std::get_if<EvergreenTopic>(&picked.second.pick);
+        return topic && topic->number == 1;
+    };
+    EXPECT_TRUE(std::ranges::any_of(run_until(3'000'000), speaks_of_rubber));
+    frame.session.rain_intensity = 3;
+    EXPECT_TRUE(std::ranges::none_of(run_until(6'000'000), speaks_of_rubber));
+}
+
 TEST_F(QuietRace, the_last_lap_is_about_the_order_alone_and_not_silent) {
     frame.session.session_type = telemetry::session_type::race;
     frame.session.session_phase = telemetry::session_phase::over;  // with the clock at zero they drive it
