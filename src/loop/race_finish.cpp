@@ -76,8 +76,7 @@ void RaceFinish::reset() {
 // Some games go on with the car's, whoever drives it.
 void RaceFinish::follow_best_lap(const TelemetryData& frame) {
     const auto best = plausible_best_lap(frame);
-    if (std::exchange(best_lap_ms_, best) != best)
-        is_best_lap_his_ = frame.game_session_status != telemetry::GameSessionStatus::MenuOrInactive;
+    if (std::exchange(best_lap_ms_, best) != best) is_best_lap_his_ = !frame.is_out_of_car();
 }
 
 // The games shuffle the places for a moment while cars cross the line. Behind the flag only the latest ones

@@ -72,8 +72,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
     const driving::CoachingState& state = parts_.coaching_state;
     auto driving = tick.spectator ? std::make_shared<const driving::DrivingSnapshot>() : state.driving.get();
     // Not in a replay: that shows another moment of the race.
-    const bool is_out_of_car = frame.game_session_status == telemetry::GameSessionStatus::MenuOrInactive;
-    if (is_out_of_car && driving->at) driving = seen_from_outside(*driving, frame);
+    if (frame.is_out_of_car() && driving->at) driving = seen_from_outside(*driving, frame);
     const auto track = state.live_track.get();
     const auto fuel = state.fuel.get();
     follow_session(tick.events.session);

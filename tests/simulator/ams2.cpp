@@ -244,7 +244,7 @@ private:
                                    : car.stage != Stage::garage || car.laps_in_stint > 0;
         WrittenFields entry = page_.row(page::participants, index);
         entry.set(p::is_active, !car.has_left);
-        entry.set(p::name, driver.first_name + " " + driver.last_name);
+        entry.set(p::name, driver.name());
         entry.set(p::position, floats(car.coordinates));
         entry.set(p::lap_distance, has_place ? as_float(car.metres) : 0);
         entry.set(p::race_position, static_cast<Count>(car.position));

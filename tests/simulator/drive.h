@@ -202,6 +202,8 @@ constexpr auto description(Of<Happening>) {
 struct Driver {
     std::string first_name, last_name;
     int number;  // on the car
+
+    [[nodiscard]] std::string name() const { return first_name + " " + last_name; }
 };
 [[nodiscard]] Driver driver_of(int car);
 // Who sits in it now

@@ -159,7 +159,7 @@ void write_f1_participant(F1Packet& packet, std::size_t index, const Moment& mom
     else
         entry.set(p::team, byte(car % 10));
     entry.set(p::number.in(packet.format), byte(driver.number));
-    entry.set(f1::in(packet.format, p::name), driver.first_name + " " + driver.last_name);
+    entry.set(f1::in(packet.format, p::name), driver.name());
 }
 
 void write_f1_setup(F1Packet& packet, std::size_t index, const CarState& car) {

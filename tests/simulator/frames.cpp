@@ -17,7 +17,6 @@ int milliseconds(double seconds) { return static_cast<int>(std::lround(seconds *
 std::optional<int> milliseconds(std::optional<double> seconds) {
     return seconds ? std::optional(milliseconds(*seconds)) : std::nullopt;
 }
-std::string name_of(int car) { return driver_of(car).first_name + " " + driver_of(car).last_name; }
 
 std::uint8_t flag_code(TrackFlag flag) {
     using namespace telemetry::flag_status;
@@ -49,7 +48,7 @@ telemetry::CarLocation location_of(Place place) {
 
 OpponentData opponent(const CarState& car, int index) {
     return {.id = index,
-            .name = name_of(index),
+            .name = driver_of(index).name(),
             .lap_number = std::max(car.completed_laps, 0) + 1,
             .lap_distance = as_float(car.lap_fraction),
             .is_active = true,
@@ -113,7 +112,7 @@ TelemetryData frame_of(const Moment& moment) {
     // The way to the line shares its number with the lap behind it.
     frame.signs.laps_from_line = moment.kind != Kind::race && car.completed_laps >= 0 ? 1 : 0;
     frame.opponents.player_position = car.position;
-    frame.opponents.player_name = name_of(moment.player);
+    frame.opponents.player_name = driver_of(moment.player).name();
     const auto cars = static_cast<int>(moment.cars.size());
     frame.opponents.total_cars = cars;
     for (int index = 0; index < cars; ++index)

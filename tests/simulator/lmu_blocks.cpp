@@ -34,8 +34,6 @@ std::uint8_t phase_of(const Moment& moment) {
     return std::ranges::all_of(moment.cars, stands_on_grid) ? grid_walk : formation_lap;
 }
 
-std::string name_of(const Driver& driver) { return driver.first_name + " " + driver.last_name; }
-
 }
 
 LmuCar lmu_car(std::size_t car) {
@@ -107,7 +105,7 @@ void LmuBlocks::set_session(const Moment& moment, int session) {
     constexpr std::array<std::int32_t, 3> first_of_kind{1, 5, 10};
     scoring.set(scoring::track, "Circuit de Spa-Francorchamps");
     scoring.set(scoring::session, first_of_kind[static_cast<std::size_t>(moment.kind)] + session % 4);
-    scoring.set(player_name, name_of(driver_of(moment.player)));
+    scoring.set(player_name, driver_of(moment.player).name());
     scoring.set(scoring::now, moment.time);
     scoring.set(scoring::end, moment.time + moment.time_left);
     scoring.set(scoring::max_laps, moment.kind == Kind::race ? moment.laps : 0x7FFF'FFFF);
@@ -132,7 +130,7 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index, std::size_
 
     WrittenFields row = scoring.row(scoring::cars, at);
     row.set(scoring::id, static_cast<std::int32_t>(index));
-    row.set(scoring::driver, name_of(driver_in(moment, static_cast<int>(index))));
+    row.set(scoring::driver, driver_in(moment, static_cast<int>(index)).name());
     row.set(scoring::vehicle, about.vehicle);
     row.set(scoring::car_class, about.car_class);
     const bool is_driven_here = static_cast<int>(index) == moment.player && !moment.is_watched;

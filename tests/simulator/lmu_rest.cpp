@@ -12,8 +12,6 @@ namespace {
 constexpr std::string_view root = "/rest/";
 constexpr double energy_per_lap = 0.055;
 
-std::string name_of(const Driver& driver) { return driver.first_name + " " + driver.last_name; }
-
 // A stop fills it up again.
 double energy_left(const Moment& moment, const CarState& car) {
     const double driven = car.completed_laps + car.lap_fraction;
@@ -27,7 +25,7 @@ Json standings(const Moment& moment) {
         const LmuCar about = lmu_car(i);
         rows.push_back({{"slotID", i},
                         {"player", static_cast<int>(i) == moment.player},
-                        {"driverName", name_of(driver_in(moment, static_cast<int>(i)))},
+                        {"driverName", driver_in(moment, static_cast<int>(i)).name()},
                         {"carNumber", std::to_string(driver_of(static_cast<int>(i)).number)},
                         {"carClass", about.car_class},
                         {"fullTeamName", about.team},
@@ -49,7 +47,7 @@ Json usage(const Moment& moment) {
     Json laps = Json::array();
     for (int lap = 1; lap <= car.completed_laps; ++lap)
         laps.push_back({{"lap", lap}, {"stint", 1}, {"pit", false}, {"ve", 0.98 - energy_per_lap * lap}});
-    return {{name_of(driver_of(moment.player)), laps}};
+    return {{driver_of(moment.player).name(), laps}};
 }
 
 // Rain comes in the second half.

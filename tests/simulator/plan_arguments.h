@@ -18,8 +18,9 @@ inline std::vector<int> numbers_of(Arguments& arguments, const std::string& name
 // --players-pace 1.3 --easy 4,6 --by-time 1 --laps-after-zero 1 --formation-lap 1 --standing-start 1
 // --safety-car FROM,UNTIL[,PITS-CLOSED-FOR] --virtual-safety-car FROM,UNTIL, all in s
 // --crash CAR,LAPS[,SECONDS] ... --repaired CAR,... --brake-at-flag CAR,... --stops 0 --share-name CAR,WITH
-// --stint LAPS, after which each car stops  --team-mate 2: another drives the second stint in the player's
-// car of a practice: --runs 2,1
+// --stint LAPS, after which each car stops
+// --team-mate 2: another drives the second stint in the player's car
+// of a practice: --runs 2,1
 // --garage-before-line 1 --time-trial 1
 // The player's car keeps the pace of the field, unless --scatter, --plant or --grip asks for its driver.
 // --grip LEFT,FROM[-TO]: his tires lose it on these laps. --automatic 1: the game chooses his gears.

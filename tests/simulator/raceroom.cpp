@@ -147,7 +147,7 @@ private:
 
     void set_player(int player, bool is_watched) {
         const Driver driver = driver_of(player);
-        page_.set(page::player_name, driver.first_name + " " + driver.last_name);
+        page_.set(page::player_name, driver.name());
         page_.set(page::player_number, driver.number);
         page_.set(page::player_slot, player);
         page_.set(page::control, is_watched ? raceroom::by_somebody_else : raceroom::by_driver);
@@ -238,7 +238,7 @@ private:
             return moment.kind == Kind::race ? as_float(std::max(seconds_behind(one, other), 0.0)) : -1;
         };
         WrittenFields entry = page_.row(page::drivers, at);
-        entry.set(d::name, driver.first_name + " " + driver.last_name);
+        entry.set(d::name, driver.name());
         entry.set(d::number, driver.number);
         entry.set(d::car_class, frj_cup);
         entry.set(d::model, aquila);

@@ -229,13 +229,11 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     const auto is_wet = frame ? std::optional(frame->is_wet()) : std::nullopt;
     if (!frame) frame = std::make_shared<telemetry::TelemetryData>();
     auto driving = from.coaching.driving.get();
-    using enum telemetry::GameSessionStatus;
-    const bool is_out_of_car = frame->game_session_status == MenuOrInactive,
-               is_in_replay = frame->game_session_status == Replay;  // of another moment of the race
-    if (is_out_of_car) driving = seen_from_outside(*driving, *frame);
+    const bool is_in_replay = frame->game_session_status == telemetry::GameSessionStatus::Replay;
+    if (frame->is_out_of_car()) driving = seen_from_outside(*driving, *frame);
     const auto fuel = from.coaching.fuel.get();
     const LiveFacts live{*frame, *driving, *fuel, names::game_id_from_str(stored.game.value_or("")),
-                         !((is_out_of_car || is_in_replay) && frame->session.is_race())};
+                         !((frame->is_out_of_car() || is_in_replay) && frame->session.is_race())};
 
     const History history =
         get_improvement_history(*stored.reader.lock(), stored.session).value_or(History());

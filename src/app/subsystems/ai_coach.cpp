@@ -14,13 +14,8 @@
 namespace app {
 namespace {
 
-Result<> speak(voice::Voice& voice, const std::string& words) {
-    const auto spoken = announce(voice, {.text = words, .wait_for_engine = true});
-    return spoken ? Result<>() : voice::not_spoken(spoken.error());
-}
-
 // Who has no voice, or wants none, reads the answer on the page.
-Result<> answer_driver(voice::Voice& voice, const Emit& pages, const std::string& answer) {
+Result<> speak(voice::Voice& voice, const Emit& pages, const std::string& answer) {
     const auto spoken = announce(voice, {.text = answer, .wait_for_engine = true});
     if (spoken) return {};
     if (spoken.error().code != voice::no_engine) return voice::not_spoken(spoken.error());
@@ -51,7 +46,7 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .texts = needs.coaching.texts,
                           .clock = state.clock},
               .free_questions = needs.language.free_questions,
-              .speak = std::bind_front(answer_driver, std::ref(needs.voice.voice), std::cref(state.emit))},
+              .speak = std::bind_front(speak, std::ref(needs.voice.voice), std::cref(state.emit))},
       electronics{.store = needs.storage.store->write,
                   .queue = *needs.coaching.queue,
                   .texts = needs.coaching.texts,
@@ -72,7 +67,8 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
            .say =
                [&voice = needs.voice.voice, &texts = needs.coaching.texts](std::string_view key) {
                    std::string words = texts.translate(key);
-                   if (const auto spoken = speak(voice, words); !spoken) log_info("{}", spoken.error().text);
+                   if (const auto spoken = announce(voice, {.text = words, .wait_for_engine = true}); !spoken)
+                       log_info("{}", voice::not_spoken(spoken.error()).value().text);
                    return words;
                }}) {
     log_info("ASR model path: {}", (state.folders.data / ai_coach::speech_model_folder).string());

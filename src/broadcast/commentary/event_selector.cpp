@@ -420,11 +420,8 @@ void EventSelector::last_lap(Tick& tick, const Stewards& stewards) {
     constexpr float too_late = 0.8F;  // of the lap: there the flag is the next call
     if (facts.field.at(1)->lap_distance > too_late) return;
     session_.last_lap_called = true;
-    const auto races = [&](const overlays::Car& car) {
-        const auto index = car_index(car);
-        return !index || !stewards.has_disqualified(*index);
-    };
-    const auto first = std::ranges::find_if(facts.field.cars, races);
+    const auto first = std::ranges::find_if(
+        facts.field.cars, [&](const overlays::Car& car) { return !stewards.has_disqualified(car); });
     if (first == facts.field.cars.end()) return;
     const CarEntry leader = car_entry(*first);
     if (!leader.driver.empty()) tick.add(LastLap{leader.driver, leader.car}, tick.now(), of_the_lap);

@@ -129,12 +129,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
         if (!facts.is_neutralized()) found = pick_car_story(now, looks, stewards);
         if (!found) found = pick_first_five(now, facts, is_last_lap, stewards);
     }
-    const auto topic_of_now = phase < green            ? std::optional(pre_start)
-                              : facts.is_neutralized() ? std::optional(behind_safety_car)
-                                                       : std::nullopt;
-    if (!found && !is_last_lap) found = pick_topic(now, topic_of_now);
-    const auto* topic = found ? std::get_if<EvergreenTopic>(&found->pick) : nullptr;
-    if (topic && topic->number == track_evolution && facts.frame.is_wet()) return {};  // rain washes it clean
+    if (!found && !is_last_lap) found = pick_topic(now, facts);
     if (!found) return {};
     told_.discussion = now;
     found->cars = car_list(facts.field);
@@ -201,14 +196,16 @@ std::optional<Discussion> QuietSpells::pick_new_leader(EventTime now, const Fiel
     return Discussion{std::move(news), now};
 }
 
-std::optional<Discussion> QuietSpells::pick_topic(EventTime now, std::optional<std::uint8_t> given) {
+std::optional<Discussion> QuietSpells::pick_topic(EventTime now, const RaceFacts& facts) {
     if (!has_passed(told_.topic, between_same_ms, now)) return {};
     told_.topic = now;
-    if (given) return Discussion{EvergreenTopic{*given}, now};
+    if (facts.phase < green) return Discussion{EvergreenTopic{pre_start}, now};
+    if (facts.is_neutralized()) return Discussion{EvergreenTopic{behind_safety_car}, now};
     const int others = told_.last_topic ? pre_start - 1 : pre_start;
     auto topic = static_cast<std::uint8_t>(std::uniform_int_distribution(0, others - 1)(chance_));
     if (told_.last_topic && topic >= *told_.last_topic) ++topic;
     told_.last_topic = topic;
+    if (topic == track_evolution && facts.frame.is_wet()) return {};  // rain washes it clean
     return Discussion{EvergreenTopic{topic}, now};
 }
 

@@ -35,7 +35,7 @@ private:
     [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const RaceFacts& facts,
                                                             bool is_last_lap, const Stewards& stewards);
     [[nodiscard]] std::optional<Discussion> pick_new_leader(EventTime now, const FieldLooks& looks);
-    [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, std::optional<std::uint8_t> given);
+    [[nodiscard]] std::optional<Discussion> pick_topic(EventTime now, const RaceFacts& facts);
 
     std::mt19937_64 chance_;
     Told told_;

@@ -24,9 +24,7 @@ bool is_hollow(const Happening& what, const overlays::Field& field, const Stewar
         return true;
     const overlays::Car* passed =
         pass && pass->passed ? overlays::find_passed(field, *pass->passed, pass->car) : nullptr;
-    if (!passed) return false;
-    const auto index = car_index(*passed);
-    return !overlays::is_on_track(*passed) || (index && stewards.has_disqualified(*index));
+    return passed && (!overlays::is_on_track(*passed) || stewards.has_disqualified(*passed));
 }
 
 }

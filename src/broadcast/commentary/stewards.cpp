@@ -64,6 +64,11 @@ void Stewards::step(const RaceFacts& facts) {
     });
 }
 
+bool Stewards::has_disqualified(const overlays::Car& car) const {
+    const auto index = car_index(car);
+    return index && has_disqualified(*index);
+}
+
 bool Stewards::may_lose_places(std::uint16_t car) const {
     return time_added_.contains(car) || std::ranges::any_of(penalties_, [&](const Penalty& penalty) {
                return penalty.car == car && penalty.code < PenaltyCode::time && !penalty.being_served;

@@ -25,6 +25,7 @@ public:
     [[nodiscard]] const std::vector<Penalty>& penalties() const { return penalties_; }
     void time_penalties_told();  // they are added at the end: there is no more to say of them
     [[nodiscard]] bool has_disqualified(std::uint16_t car) const { return disqualified_.contains(car); }
+    [[nodiscard]] bool has_disqualified(const overlays::Car& car) const;
     // With time added, or a penalty that he has not served, he may lose places when everybody is home.
     [[nodiscard]] bool may_lose_places(std::uint16_t car) const;
     void new_session();

@@ -8,18 +8,6 @@
 namespace database {
 namespace {
 
-struct Finalize {
-    void operator()(sqlite3_stmt* statement) const { sqlite3_finalize(statement); }
-};
-using RawStatement = std::unique_ptr<sqlite3_stmt, Finalize>;
-
-Result<RawStatement> prepare(Connection& connection, const std::string& sql) {
-    sqlite3_stmt* statement = nullptr;
-    if (sqlite3_prepare_v2(connection.handle(), sql.c_str(), -1, &statement, nullptr) != SQLITE_OK)
-        return last_error(connection.handle());
-    return RawStatement(statement);
-}
-
 // The rows of a table in the order of their ids, which are their first column.
 class RowsById {
 public:
@@ -79,19 +67,18 @@ Result<bool> copy_readable_rows(Connection& from, Connection& to, const std::str
     const auto names = TRY(to.rows<std::string>("SELECT name FROM pragma_table_info(?1)", table));
     std::string columns = "rowid";
     for (const std::string& name : names) columns += ", " + quoted_name(name);
-    const auto insert = TRY(prepare(to, fmt::format("INSERT OR IGNORE INTO {} ({}) VALUES ({})",
-                                                    quoted_name(table), columns, marks(names.size() + 1))));
-    const auto select =
-        prepare(from, fmt::format("SELECT {} FROM {} NOT INDEXED WHERE rowid > ?1 ORDER BY rowid", columns,
-                                  quoted_name(table)));
+    const Statement insert = TRY(to.prepare(Sql::assembled(fmt::format(
+        "INSERT OR IGNORE INTO {} ({}) VALUES ({})", quoted_name(table), columns, marks(names.size() + 1)))));
+    const auto select = from.prepare(Sql::assembled(fmt::format(
+        "SELECT {} FROM {} NOT INDEXED WHERE rowid > ?1 ORDER BY rowid", columns, quoted_name(table))));
     if (!select) return false;
 
-    RowsById rows(select->get());
+    RowsById rows(select->handle());
     bool is_whole = true;
     int found = rows.seek_after(0);
     while (found != SQLITE_DONE) {
         if (found == SQLITE_ROW) {
-            if (insert_row(insert.get(), select->get()) != SQLITE_OK) return last_error(to.handle());
+            if (insert_row(insert.handle(), select->handle()) != SQLITE_OK) return last_error(to.handle());
             found = rows.next();
         } else {
             is_whole = false;

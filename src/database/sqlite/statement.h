@@ -50,6 +50,7 @@ public:
     // The same in two steps, for a caller that goes on after a row that does not read.
     Result<bool> step();
     [[nodiscard]] Row row() const { return Row(statement_.get()); }
+    [[nodiscard]] sqlite3_stmt* handle() const { return statement_.get(); }  // as that of Connection
 
 private:
     Result<> bind_all(std::span<const Parameter> values);

@@ -125,10 +125,8 @@ bool learn_list(const Tick& tick, const LapResult& lap, std::span<const Telemetr
 // Where somebody has spun, it looks like a corner or two. Who does on every lap gets that list at last: the
 // coach knows no corner without one, and clean laps will put it right.
 bool is_spoilt_by_spin(const Tick& tick, const LapResult& lap, std::span<const TelemetryData> frames) {
-    constexpr float standing_kmh = 20;
     constexpr std::int32_t patience = 3;  // laps
-    const bool has_spun =
-        std::ranges::any_of(frames, [](const TelemetryData& frame) { return frame.speed < standing_kmh; });
+    const bool has_spun = std::ranges::any_of(frames, std::mem_fn(&TelemetryData::is_below_cornering_speed));
     return has_spun && (tick.corners->learned || lap.driven.lap_number <= patience);
 }
 

@@ -423,8 +423,7 @@ void DrivingStep::run(const FrameTick& frame) {
         state.topics.emplace(frame.settings->coaching);
     }
     if (state.context.step(*frame.frame, frame.game)) reset_track(state);
-    const bool is_out_of_car =
-        frame.frame->game_session_status == telemetry::GameSessionStatus::MenuOrInactive;
+    const bool is_out_of_car = frame.frame->is_out_of_car();
     if (is_out_of_car && knows_session(state, frame)) return;
     Tick tick = make_tick(state, frame);
     if (is_out_of_car) return keep_session_and_lap_rows(state, tick);

@@ -195,6 +195,10 @@ Told<bool> TelemetryData::tc_works() const { return works(tc, tc_in_action); }
 
 Told<bool> TelemetryData::abs_works() const { return works(abs, abs_in_action); }
 
+bool TelemetryData::is_out_of_car() const { return game_session_status == GameSessionStatus::MenuOrInactive; }
+
+bool TelemetryData::is_below_cornering_speed() const { return speed < 20; }
+
 std::optional<float> TelemetryData::kerb_vibration_opt() const {
     return kerb_vibration_published && std::isfinite(kerb_vibration) ? std::optional(kerb_vibration)
                                                                      : std::nullopt;

@@ -251,6 +251,9 @@ struct TelemetryData {
     [[nodiscard]] Told<bool> tc_works() const;
     [[nodiscard]] Told<bool> abs_works() const;
     [[nodiscard]] std::optional<float> kerb_vibration_opt() const;
+    [[nodiscard]] bool is_out_of_car() const;  // in the menus or the garage, or a team-mate drives
+    // No corner is that slow: he has spun, or stands.
+    [[nodiscard]] bool is_below_cornering_speed() const;
     [[nodiscard]] bool is_finished() const;
     [[nodiscard]] bool before_race_start() const;
     [[nodiscard]] bool in_start_procedure() const;

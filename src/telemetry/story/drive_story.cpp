@@ -40,7 +40,7 @@ DriveEvents DriveStory::step(TelemetryData& frame, Instant now, bool is_watched)
         return events;
     }
     resume(now);
-    const bool is_out_of_car = status == GameSessionStatus::MenuOrInactive;
+    const bool is_out_of_car = frame.is_out_of_car();
     if (sessions_.step(frame, now, is_watched || is_out_of_car)) {
         begin_session(frame);
         events.session = session_;

@@ -115,8 +115,7 @@ void SlipperyCorners::follow_passes(const Tick& tick) {
     if (last_distance_ - frame.distance > std::max(last_distance_, laps_.length) / 2) cross_finish_line();
     last_distance_ = frame.distance;
 
-    constexpr float standing_kmh = 20;
-    if (frame.speed < standing_kmh) {  // he has spun, and held the brake with the wheel anywhere
+    if (frame.is_below_cornering_speed()) {  // he has held the brake with the wheel anywhere
         for (const auto& [name, pass] : passes_) passed_.insert(name);
         passes_.clear();
     }
