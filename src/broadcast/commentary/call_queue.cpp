@@ -22,6 +22,7 @@ std::int64_t cooldown_of(std::string_view kind) {
         {{"accident", 6000},
          {"overtake", 10'000},
          {"batched_overtakes", 10'000},
+         {pass_behind, 10'000},
          {"pit_entry", 12'000},
          {"pit_exit", 12'000},
          {"penalty", 8000},
