@@ -12,6 +12,7 @@
 #include "database/corners/corner_lists.h"
 #include "database/corners/corner_performance.h"
 #include "database/driving/brake_points.h"
+#include "database/driving/car_models.h"
 #include "database/driving/lap_samples.h"
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
@@ -32,6 +33,7 @@ Result<> create_tables(Connection& connection) {
     constexpr std::array stores{
         // driving
         &sessions_and_laps_tables, &personal_bests_tables, &brake_points_tables, &track_geometry_tables,
+        &car_models_tables,
         // corners
         &corner_lists_tables, &corner_performance_tables,
         // coaching

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "commands/acc_broadcasting.h"
+#include "database/driving/car_models.h"
 #include "loop/events.h"
 #include "settings/exchange.h"
 #include "telemetry/forza/track_ordinals.h"
@@ -80,6 +81,14 @@ void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
     while (sleep_unless_stopped(stop, between_looks));
 }
 
+// Two series may drive one model with another engine.
+void note_model(database::Store& store, const telemetry::lmu::LoadedCar& car) {
+    const std::string model = fmt::format("{} {}", *car.folder, car.scoring_class.value_or(""));
+    const auto done =
+        store.write.with([&](auto& db) { return database::remember_car_model(db, {car.name}, model); });
+    if (!done) log_info("The model of {} could not be stored: {}", car.name, done.error().text);
+}
+
 }
 
 Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
@@ -94,8 +103,9 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
     };
     connection.game_blocks = wine.blocks();
     connection.lmu_rest = std::make_shared<telemetry::lmu::RestSide>(
-        telemetry::lmu::RestSide::Settings{.bias_points_file =
-                                               state.folders.data / "lmu_brake_bias_points.json"},
+        telemetry::lmu::RestSide::Settings{
+            .bias_points_file = state.folders.data / "lmu_brake_bias_points.json",
+            .note_model = std::bind_front(note_model, std::ref(*storage.store))},
         state.clock);
     connection.after_attempt = std::bind_front(&telemetry::lmu::RestSide::after_attempt, connection.lmu_rest);
     telemetry::forza::keep_confirmed_tracks(state.folders.data / "forza_tracks.json");

@@ -1,5 +1,6 @@
 #include "database/coaching/consistency.h"
 
+#include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 #include "database/driving/sessions_and_laps.h"
 
@@ -77,11 +78,12 @@ Result<std::vector<ConsistencyTrendPoint>> get_consistency_trend(Database& db, c
                                                                  std::optional<std::string_view> layout) {
     std::vector<ConsistencyTrendPoint> trend;
     for (const auto& [session, started_at] : TRY(db.rows<std::int64_t, std::int64_t>(
-             {"SELECT session_id, started_at FROM sessions s WHERE track_name = ?1 AND car_name = ?2",
+             {"SELECT session_id, started_at FROM sessions s WHERE track_name = ?1 AND car_name",
+              "IN (SELECT value FROM json_each(?2))",
               "AND imported_reference = 0 AND (?4 IS NULL OR game IS NULL OR game = ?4)",
               "AND (?5 IS NULL OR IFNULL(", layout_of_session,
               ", '') = ?5) ORDER BY started_at DESC LIMIT ?3"},
-             track.text, car.text, at_most(limit), game, layout)))
+             track.text, TRY(names_of_car(db, car.text)), at_most(limit), game, layout)))
         if (const auto metrics = TRY(get_consistency_metrics(db, session)))
             trend.push_back({session, started_at, metrics->overall_score, metrics->lap_time_cv,
                              static_cast<std::int32_t>(metrics->lap_times.size())});

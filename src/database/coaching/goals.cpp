@@ -1,5 +1,6 @@
 #include "database/coaching/goals.h"
 
+#include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 
 #include <map>
@@ -52,8 +53,9 @@ Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car,
 }
 
 Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car) {
-    return db.run("DELETE FROM user_goals WHERE track_name = ?1 AND car_name = ?2", track.folded(),
-                  car.key());
+    return db.run(
+        {"DELETE FROM user_goals WHERE track_name = ?1", "AND car_name IN (SELECT value FROM json_each(?2))"},
+        track.folded(), TRY(keys_of_car(db, car)));
 }
 
 Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optional<TrackName>& track,
@@ -62,10 +64,11 @@ Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optiona
         SELECT g.track_name, g.car_name, g.target_lap_time, g.set_at,
             (SELECT IFNULL(MIN(pb.best_lap_time), 0) FROM personal_bests pb
              WHERE pb.track_name = g.track_name AND pb.car_name = g.car_name AND pb.best_lap_time > 0), 0
-        FROM user_goals g WHERE (?1 IS NULL OR g.track_name = ?1) AND (?2 IS NULL OR g.car_name = ?2)
+        FROM user_goals g WHERE (?1 IS NULL OR g.track_name = ?1)
+            AND (?2 IS NULL OR g.car_name IN (SELECT value FROM json_each(?2)))
         ORDER BY g.set_at DESC)sql",
                                           track ? std::optional(track->folded()) : std::nullopt,
-                                          car ? std::optional(car->key()) : std::nullopt));
+                                          car ? std::optional(TRY(keys_of_car(db, *car))) : std::nullopt));
     if (goals.empty()) return goals;
     auto spellings = TRY(spellings_of_sessions(db));
     for (UserGoalRow& goal : goals)

@@ -1,6 +1,7 @@
 #include "database/coaching/tip_trends.h"
 
 #include "base/text.h"
+#include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 
 #include <algorithm>
@@ -90,9 +91,10 @@ Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const T
                                                            std::optional<std::string_view> layout) {
     const auto sessions = TRY(db.rows<SessionTipCount>(
         {select_sessions,
-         "WHERE track_name = ?2 AND car_name = ?3 AND (?4 IS NULL OR game IS NULL OR game = ?4)",
+         "WHERE track_name = ?2 AND car_name IN (SELECT value FROM json_each(?3)) AND (?4 IS NULL OR game IS "
+         "NULL OR game = ?4)",
          "AND (?5 IS NULL OR IFNULL(", layout_of_session, ", '') = ?5)", newest_first},
-        at_most(limit), track.text, car.text, game, layout));
+        at_most(limit), track.text, TRY(names_of_car(db, car.text)), game, layout));
     return trends_over(db, sessions, level);
 }
 

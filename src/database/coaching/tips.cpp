@@ -1,5 +1,6 @@
 #include "database/coaching/tips.h"
 
+#include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 
 namespace database {
@@ -36,7 +37,8 @@ constexpr std::string_view columns = R"sql(
 
 // Of track ?1, car ?2 and game ?3
 constexpr std::string_view tips_of_a_car_on_a_track = R"sql(
-    coaching_tips ct JOIN sessions s USING (session_id) WHERE s.track_name = ?1 AND s.car_name = ?2
+    coaching_tips ct JOIN sessions s USING (session_id) WHERE s.track_name = ?1
+    AND s.car_name IN (SELECT value FROM json_each(?2))
     AND (?3 IS NULL OR s.game IS NULL OR s.game = ?3) AND ct.status <> 'rejected')sql";
 
 template <class Tip>
@@ -90,7 +92,7 @@ Result<std::vector<CoachingTipRow>> get_coaching_tips_for_track_car(Database& db
                                                                     LevelOfCategory level) {
     return as_shown(db.rows<CoachingTipRow>({"SELECT", columns, "FROM", tips_of_a_car_on_a_track,
                                              "ORDER BY ct.created_at DESC, ct.tip_id DESC LIMIT 200"},
-                                            track.text, car.text, game),
+                                            track.text, TRY(names_of_car(db, car.text)), game),
                     level);
 }
 
@@ -139,7 +141,7 @@ Result<std::vector<TopProblemCorner>> get_top_problem_corners(Database& db, cons
         SELECT label, SUM(tips), (SELECT category FROM said here
             WHERE here.label = said.label AND category IS NOT NULL ORDER BY tips DESC LIMIT 1)
         FROM said GROUP BY label ORDER BY SUM(tips) DESC LIMIT ?4)sql"},
-        track.text, car.text, game, at_most(limit), layout);
+        track.text, TRY(names_of_car(db, car.text)), game, at_most(limit), layout);
 }
 
 }

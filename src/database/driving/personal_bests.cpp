@@ -1,5 +1,8 @@
 #include "database/driving/personal_bests.h"
 
+#include "base/record/json.h"
+#include "database/driving/car_models.h"
+
 namespace database {
 
 constinit const Sql personal_bests_tables = R"sql(
@@ -37,16 +40,17 @@ constexpr std::string_view sector_counts = R"sql(
     AND IFNULL(abs(l.sector_3_time - l.sector_2_time) >= 0.0005, 1))sql";
 
 // Of this game and of laps whose game nobody knows; without a game those of all.
-Result<std::optional<PersonalBest>> find_best(Database& db, const BestOf& wanted,
+Result<std::optional<PersonalBest>> find_best(Database& db, const BestOf& wanted, std::string_view cars,
                                               std::optional<std::string_view> game) {
     const bool any_layout = !wanted.layout;
     auto best = TRY(db.first_row<PersonalBest>(
         "SELECT track_name, car_name, best_lap_time, best_sector_1, best_sector_2, best_sector_3, lap_id, "
-        "achieved_at FROM personal_bests WHERE track_name = ?1 AND car_name = ?2 "
-        "AND (?3 IS NULL OR session_type = ?3) AND (?4 IS NULL OR is_wet = ?4) "
+        "achieved_at FROM personal_bests WHERE track_name = ?1 AND car_name "
+        "IN (SELECT value FROM json_each(?2)) AND (?3 IS NULL OR session_type = ?3) AND (?4 IS NULL OR "
+        "is_wet = ?4) "
         "AND (?5 IS NULL OR game IS NULL OR game = ?5) AND (?6 OR track_layout IS NULLIF(?7, '')) "
         "ORDER BY best_lap_time LIMIT 1",
-        wanted.track.folded(), wanted.car.key(), wanted.session_type, wanted.wet, game, any_layout,
+        wanted.track.folded(), cars, wanted.session_type, wanted.wet, game, any_layout,
         any_layout ? std::nullopt : wanted.layout->name));
     if (!best) return std::nullopt;
     const double time = best->best_lap_time;
@@ -69,7 +73,8 @@ constexpr auto description(Of<LapOfBest>) {
 }
 
 Result<std::optional<PersonalBest>> get_personal_best(Database& db, const BestOf& wanted) {
-    return find_best(db, wanted, wanted.game ? wanted.game : db.last_game());
+    return find_best(db, wanted, TRY(keys_of_car(db, wanted.car)),
+                     wanted.game ? wanted.game : db.last_game());
 }
 
 Result<std::optional<std::int64_t>> fastest_lap_here(Database& db, const TrackName& track,
@@ -91,12 +96,10 @@ Result<bool> update_personal_best(Database& db, const BestCandidate& lap) {
                  lap.lap_time, track, car);
         return false;
     }
-    const auto best = TRY(get_personal_best(db, {.track = lap.track,
-                                                 .car = lap.car,
-                                                 .session_type = lap.session_type,
-                                                 .wet = lap.is_wet,
-                                                 .layout = Layout{layout},
-                                                 .game = lap.game}));
+    const BestOf same{
+        .track = lap.track, .session_type = lap.session_type, .wet = lap.is_wet, .layout = Layout{layout}};
+    const auto best =
+        TRY(find_best(db, same, to_json(std::array{car}), lap.game ? lap.game : db.last_game()));
     if (best && !(lap.lap_time < best->best_lap_time)) return false;
 
     const auto& [s1, s2, s3] = lap.sectors;
@@ -120,18 +123,20 @@ Result<std::optional<OptimalLapData>> get_optimal_lap_data(Database& db, const T
                                                            const CarName& car,
                                                            std::optional<std::string_view> game,
                                                            const std::optional<Layout>& layout) {
-    const auto best = TRY(find_best(db, {.track = track, .car = car, .layout = layout}, game));
+    const auto best = TRY(find_best(db, {.track = track, .layout = layout}, TRY(keys_of_car(db, car)), game));
     if (!best) return std::nullopt;
+    const std::string names = TRY(names_of_car(db, car.display_name()));
     std::array<SectorBestInfo, 3> sectors;
     for (std::size_t i = 0; i < sectors.size(); ++i) {
         const std::string sql = fmt::format(
             "SELECT l.{0}, l.lap_id, l.lap_number, l.session_id, l.completed_at "
             "FROM laps l JOIN sessions s USING (session_id) WHERE s.track_name = ?1 "
-            "AND IFNULL(l.car_name, s.car_name) = ?2 AND (?3 IS NULL OR s.game IS NULL OR s.game = ?3) "
+            "AND IFNULL(l.car_name, s.car_name) IN (SELECT value FROM json_each(?2)) AND (?3 IS NULL OR "
+            "s.game IS NULL OR s.game = ?3) "
             "AND (?4 OR l.track_layout IS NULLIF(?5, '')) AND {1} ORDER BY l.{0} LIMIT 1",
             sector_columns[i], fmt::format(sector_counts, sector_columns[i]));
-        const auto found = db.first_row<SectorBestInfo>(Sql::assembled(sql), track.text, car.display_name(),
-                                                        game, !layout, layout ? layout->name : std::nullopt);
+        const auto found = db.first_row<SectorBestInfo>(Sql::assembled(sql), track.text, names, game, !layout,
+                                                        layout ? layout->name : std::nullopt);
         if (!found || !*found) return std::nullopt;
         sectors[i] = **found;
     }

@@ -1,5 +1,6 @@
 #include "database/driving/reference_laps.h"
 
+#include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 
 #include <algorithm>
@@ -13,11 +14,13 @@ using Names = std::pair<std::string, std::string>;  // track, car
 Result<std::vector<Names>> stored_names(Database& db, const TrackName& track, const CarName& car,
                                         const std::optional<std::string>& game) {
     std::vector<Names> names;
-    for (auto& [stored_track, stored_car] : TRY(db.rows<std::string, std::string>(
-             "SELECT DISTINCT s.track_name, IFNULL(l.car_name, s.car_name) "
-             "FROM sessions s JOIN laps l USING (session_id) WHERE s.game IS NULL OR s.game = ?1",
-             game)))
-        if (TrackName{stored_track}.folded() == track.folded() && CarName{stored_car}.key() == car.key())
+    for (auto& [stored_track, stored_car, is_same_model] : TRY(db.rows<std::string, std::string, bool>(
+             "SELECT track_name, car, car IN (SELECT value FROM json_each(?2)) FROM ("
+             "SELECT DISTINCT s.track_name, IFNULL(l.car_name, s.car_name) AS car "
+             "FROM sessions s JOIN laps l USING (session_id) WHERE s.game IS NULL OR s.game = ?1)",
+             game, TRY(names_of_car(db, car.display_name())))))
+        if (TrackName{stored_track}.folded() == track.folded()
+            && (is_same_model || CarName{stored_car}.key() == car.key()))
             names.emplace_back(std::move(stored_track), std::move(stored_car));
     return names;
 }
@@ -53,11 +56,12 @@ Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, con
                                                                const CarName& car, std::int64_t lap_id) {
     return db.first_row<std::int64_t>(
         {"SELECT l.lap_id FROM sessions s JOIN laps l USING (session_id)",
-         "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name) = ?2 AND l.lap_id <> ?3",
-         "AND l.track_layout IS (SELECT track_layout FROM laps WHERE lap_id = ?3) AND", is_good_lap,
+         "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name) IN (SELECT value FROM json_each(?2))",
+         "AND l.lap_id <> ?3", "AND l.track_layout IS (SELECT track_layout FROM laps WHERE lap_id = ?3) AND",
+         is_good_lap,
          "AND IFNULL(s.game = (SELECT game FROM sessions JOIN laps USING (session_id) WHERE lap_id = ?3), 1)",
          "ORDER BY l.lap_time LIMIT 1"},
-        track.text, car.display_name(), lap_id);
+        track.text, TRY(names_of_car(db, car.display_name())), lap_id);
 }
 
 Result<std::optional<TracedLap>> latest_traced_lap(Database& db) {

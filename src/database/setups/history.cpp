@@ -1,6 +1,8 @@
 #include "database/setups/history.h"
 
+#include "base/record/json.h"
 #include "base/text.h"
+#include "database/driving/car_models.h"
 
 #include <algorithm>
 #include <functional>
@@ -115,7 +117,8 @@ constexpr std::string_view columns = R"sql(
 
 // Of car ?1, track ?2, game ?3 and layout ?4
 constexpr std::string_view rows_that_serve = R"sql(
-    FROM setup_telemetry_history WHERE car = ?1 AND track = ?2 AND (game IS NULL OR game = ?3)
+    FROM setup_telemetry_history WHERE car IN (SELECT value FROM json_each(?1)) AND track = ?2
+    AND (game IS NULL OR game = ?3)
     AND (IFNULL(?4, '') = '' OR track_layout IS NULL OR track_layout = ?4))sql";
 
 // The others know what a lap burns, and no more.
@@ -220,7 +223,8 @@ Result<std::optional<SetupHistoryRecord>> get_setup_history(Database& db, const 
     auto history = TRY(db.first_row<SetupHistoryRecord>(
         {"SELECT", columns, ", IFNULL(aid_rates_debounced, 0)", rows_that_serve,
          "AND condition_key = ?5 ORDER BY game IS NULL, track_layout IS NULL LIMIT 1"},
-        of.car.display_name_of_key(), of.track.folded(), db.last_game(), of.layout, condition_key));
+        to_json(std::array{of.car.display_name_of_key()}), of.track.folded(), db.last_game(), of.layout,
+        condition_key));
     if (!history) return std::nullopt;
     return with_corner_speed_counts(std::move(*history));
 }
@@ -229,7 +233,8 @@ Result<std::vector<SetupHistoryRecord>> get_setup_history_ending_in(Database& db
                                                                     std::string_view suffix) {
     auto rows = TRY(db.rows<SetupHistoryRecord>(
         {"SELECT", columns, ", IFNULL(aid_rates_debounced, 0)", rows_that_serve, tell_of_the_car},
-        of.car.display_name_of_key(), of.track.folded(), db.last_game(), of.layout));
+        TRY(keys_of_car(db, of.car, &CarName::display_name_of_key)), of.track.folded(), db.last_game(),
+        of.layout));
     std::erase_if(rows, [&](const SetupHistoryRecord& row) { return !row.condition_key.ends_with(suffix); });
     prefer_layout(rows, of);
     std::ranges::transform(rows, rows.begin(), with_corner_speed_counts);
@@ -246,7 +251,7 @@ Result<std::vector<SetupHistorySummary>> list_setup_history_conditions(Database&
             CASE WHEN total_laps < 3 THEN 'learning' WHEN total_laps <= 10 THEN 'preliminary' ELSE 'confident' END,
             last_updated)sql",
          rows_that_serve, tell_of_the_car, "ORDER BY last_updated DESC"},
-        car.display_name_of_key(), track.folded(), game, std::nullopt);
+        TRY(keys_of_car(db, car, &CarName::display_name_of_key)), track.folded(), game, std::nullopt);
 }
 
 Result<std::vector<SetupHistoryCombo>> list_setup_history_combos(Database& db) {
@@ -259,8 +264,9 @@ Result<std::vector<SetupHistoryCombo>> list_setup_history_combos(Database& db) {
 Result<std::optional<HistoricalFuel>> get_historical_fuel(Database& db, const HistoryOf& of,
                                                           std::optional<std::string_view> weather) {
     const std::string car = of.car.display_name_of_key(), track = of.track.folded();
-    auto rows = TRY(db.rows<FuelRow>({select_fuel, rows_that_serve, "AND fuel_consumption_samples > 0"}, car,
-                                     track, db.last_game(), of.layout));
+    auto rows = TRY(db.rows<FuelRow>({select_fuel, rows_that_serve, "AND fuel_consumption_samples > 0"},
+                                     TRY(keys_of_car(db, of.car, &CarName::display_name_of_key)), track,
+                                     db.last_game(), of.layout));
     prefer_layout(rows, of);
     return pooled(std::move(rows), weather, car + '/' + track);
 }
@@ -268,10 +274,11 @@ Result<std::optional<HistoricalFuel>> get_historical_fuel(Database& db, const Hi
 Result<std::optional<HistoricalFuel>> get_historical_fuel_any_track(Database& db, const CarName& car,
                                                                     std::optional<std::string_view> weather) {
     const std::string key = car.display_name_of_key();
-    auto rows = TRY(db.rows<FuelRow>(
-        {select_fuel, "FROM setup_telemetry_history WHERE car = ?1 AND (game IS NULL OR game = ?2)",
-         "AND fuel_consumption_samples > 0"},
-        key, db.last_game()));
+    auto rows =
+        TRY(db.rows<FuelRow>({select_fuel, "FROM setup_telemetry_history WHERE car",
+                              "IN (SELECT value FROM json_each(?1)) AND (game IS NULL OR game = ?2)",
+                              "AND fuel_consumption_samples > 0"},
+                             TRY(keys_of_car(db, car, &CarName::display_name_of_key)), db.last_game()));
     return pooled(std::move(rows), weather, key + "/any track");
 }
 

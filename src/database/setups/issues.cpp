@@ -1,5 +1,6 @@
 #include "database/setups/issues.h"
 
+#include "database/driving/car_models.h"
 #include "names/track_identity.h"
 
 namespace database {
@@ -98,7 +99,8 @@ namespace {
 
 // Of car ?1 and track ?2 in game ?3: two games may call a car the same. Old sessions do not name theirs.
 constexpr std::string_view issues_of_a_car_on_a_track =
-    "setup_issues i JOIN sessions s USING (session_id) WHERE s.car_name = ?1 AND s.track_name = ?2 "
+    "setup_issues i JOIN sessions s USING (session_id) WHERE s.car_name "
+    "IN (SELECT value FROM json_each(?1)) AND s.track_name = ?2 "
     "AND IFNULL(s.game = ?3, 1)";
 
 // It was applied to "practice_wet".
@@ -223,7 +225,8 @@ Result<std::int64_t> settle_driver_requests(Database& db, const CarName& car, co
         AND i.source = 'driver' AND i.applied_at IS NULL AND i.superseded_at IS NULL
         AND json_extract(i.action_json, '$.parameter') = ?4
         AND json_extract(i.action_json, '$.direction') = ?5))sql"},
-                     car.display_name(), key_of(track), db.last_game(), parameter, direction, db.now());
+                     TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game(), parameter,
+                     direction, db.now());
 }
 
 Result<std::vector<SetupIssueRecord>> get_setup_issues(Database& db, const CarName& car,
@@ -242,7 +245,8 @@ Result<std::vector<SetupIssueRecord>> get_setup_issues(Database& db, const CarNa
         AND (i.applied_at IS NULL OR i.applied_at >= ?4)
         AND (i.session_id IS NOT ?5 OR i.source = 'history' OR i.applied_at IS NOT NULL)
         ORDER BY i.created_at DESC, i.confidence DESC, i.issue_id DESC)sql"},
-        car.display_name(), key_of(track), db.last_game(), db.now() - thirty_days, live_session);
+        TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game(), db.now() - thirty_days,
+        live_session);
 }
 
 Result<std::vector<AppliedAction>> get_applied_setup_actions(Database& db, const CarName& car,
@@ -253,7 +257,7 @@ Result<std::vector<AppliedAction>> get_applied_setup_actions(Database& db, const
          issues_of_a_car_on_a_track,
          "AND i.action_json IS NOT NULL AND IFNULL(i.applied_at, i.unachievable_at) IS NOT NULL",
          "ORDER BY IFNULL(i.applied_at, i.unachievable_at), i.issue_id"},
-        car.display_name(), key_of(track), db.last_game());
+        TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game());
 }
 
 Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, const CarName& car,
@@ -262,10 +266,11 @@ Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, cons
         {"SELECT IFNULL(i.applied_action_json, i.action_json) FROM", issues_of_a_car_on_a_track, R"sql(
         AND i.action_json IS NOT NULL AND i.applied_at IS NOT NULL AND NOT EXISTS (
             SELECT 1 FROM sessions later JOIN laps l USING (session_id)
-            WHERE IFNULL(l.car_name, later.car_name) = ?1 AND later.track_name = ?2
+            WHERE IFNULL(l.car_name, later.car_name) IN (SELECT value FROM json_each(?1))
+                AND later.track_name = ?2
                 AND IFNULL(later.game = ?3, 1) AND later.started_at > i.applied_at AND l.lap_time IS NOT NULL)
         ORDER BY i.applied_at DESC, i.issue_id DESC)sql"},
-        car.display_name(), key_of(track), db.last_game());
+        TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game());
 }
 
 Result<std::vector<ChangeTakenBack>> get_changes_taken_back(Database& db, const CarName& car,
@@ -276,7 +281,7 @@ Result<std::vector<ChangeTakenBack>> get_changes_taken_back(Database& db, const 
          is_for_the_wet, "FROM", issues_of_a_car_on_a_track,
          "AND i.action_json IS NOT NULL AND i.applied_at IS NOT NULL AND i.unachievable_at IS NOT NULL "
          "AND i.last_skip_reason = ?4"},
-        car.display_name(), key_of(track), db.last_game(), slower_at_matching_fuel);
+        TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game(), slower_at_matching_fuel);
 }
 
 Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const CarName& car,
@@ -286,7 +291,7 @@ Result<std::vector<std::string>> get_history_issue_evidence(Database& db, const 
         {"SELECT i.telemetry_evidence FROM", issues_of_a_car_on_a_track, "AND", issue_rules_are_current,
          "AND i.source = 'history' AND i.category = ?4 AND i.session_id <> ?5",
          "AND i.telemetry_evidence IS NOT NULL"},
-        car.display_name(), key_of(track), db.last_game(), category, except_session);
+        TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game(), category, except_session);
 }
 
 Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, const CarName& car,
@@ -295,7 +300,8 @@ Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, cons
     return db.rows<IssueAction>({"SELECT i.issue_id, i.action_json FROM", issues_of_a_car_on_a_track,
                                  "AND i.unachievable_at IS NULL AND i.applied_at > ?4 AND i.applied_at <= ?5",
                                  "AND ?6 =", is_for_the_wet},
-                                car.display_name(), key_of(track), db.last_game(), span, wet);
+                                TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game(),
+                                span, wet);
 }
 
 Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, std::int64_t limit) {

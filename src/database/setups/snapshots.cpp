@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "base/statistics.h"
 #include "base/text.h"
+#include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 #include "database/driving/sessions_and_laps.h"
 
@@ -196,8 +197,8 @@ Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const
                                                              const TrackName& track) {
     return read(db,
                 {"SELECT", plain_columns, ",", quad_columns, read_columns,
-                 "car = ?1 AND track = ?2 ORDER BY created_at DESC, id DESC"},
-                car.text, track.folded());
+                 "car IN (SELECT value FROM json_each(?1)) AND track = ?2 ORDER BY created_at DESC, id DESC"},
+                TRY(names_of_car(db, car.text)), track.folded());
 }
 
 Result<std::optional<SetupSnapshotRecord>> newest_setup_snapshot(Database& db, std::string_view car,

@@ -20,7 +20,11 @@ void RestSide::follow(const GarageVisit& visit, bool is_spectator) {
         LivePoller(client, garage, live, clock_, visit, is_spectator).run(stop_.get_token());
     });
     if (is_spectator) return;
-    tasks_.run("lmu-garage-fetch", [this, client, visit] { run_garage_fetch(client, garage, visit); });
+    tasks_.run("lmu-garage-fetch", [this, client, visit] {
+        run_garage_fetch(client, garage, visit);
+        const auto car = garage.loaded(visit.car);
+        if (car && car->folder && settings_.note_model) settings_.note_model(*car);
+    });
 }
 
 void RestSide::after_attempt(names::GameKind game, const settings::Config& settings,

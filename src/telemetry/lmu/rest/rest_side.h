@@ -25,6 +25,8 @@ public:
         std::optional<std::filesystem::path> bias_points_file = {};
         // Writes a setup for a race that nobody drives yet. False: it could not be written.
         std::function<bool(const RaceGarage&)> export_race_setup = {};
+        // Which model the driver's car is, told by its folder.
+        std::function<void(const LoadedCar&)> note_model = {};
     };
     RestSide(Settings settings, const Clock& clock);
     ~RestSide();

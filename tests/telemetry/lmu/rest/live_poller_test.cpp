@@ -153,8 +153,9 @@ struct LmuWithRest : testing::Test {
     LmuGame game{{.cars = 6, .laps = 5}};
 
     LmuWithRest() {
-        game.options.lmu_rest =
-            std::make_shared<RestSide>(RestSide::Settings{.port = game.rest.port()}, game.clock);
+        const auto note_model = [this](const LoadedCar& car) { *model.lock() = {car.name, *car.folder}; };
+        game.options.lmu_rest = std::make_shared<RestSide>(
+            RestSide::Settings{.port = game.rest.port(), .note_model = note_model}, game.clock);
         EXPECT_TRUE(game.connect());
     }
     void drive(double seconds) {
@@ -170,6 +171,7 @@ struct LmuWithRest : testing::Test {
         return comes([&] { return log.has(text); });
     }
     TelemetryData frame;
+    Guarded<std::pair<std::string, std::string>> model;
 };
 
 TEST_F(LmuWithRest, starts_after_three_seconds_and_adds_to_the_frames) {
@@ -180,6 +182,8 @@ TEST_F(LmuWithRest, starts_after_three_seconds_and_adds_to_the_frames) {
     EXPECT_TRUE(
         comes([&] { return game.rest.asked().size() == 10; }));  // seven of the poll, three of the garage
     EXPECT_TRUE(is_logged("[LMU_API] garage setup for"));
+    EXPECT_TRUE(
+        comes([&] { return *model.lock() == std::pair(frame.car, std::string("Porsche_963_2023")); }));
     drive(0.5);  // the reader does not wait for a busy garage, but asks again with the next frame
     EXPECT_EQ(frame.opponents.player_car_number, std::to_string(simulator::driver_of(4).number));
     EXPECT_TRUE(frame.opponents.opponents[0].team_name);

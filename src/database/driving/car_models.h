@@ -1,0 +1,18 @@
+#pragma once
+#include "database/database.h"
+
+namespace database {
+
+extern const Sql car_models_tables;
+
+// A game may call a car after its entry, "TF Sport 2025 #81:LM", and tell its model only in the garage. Rows
+// keep the name that they were driven under; this says which names are the same car.
+Result<> remember_car_model(Database& db, const CarName& car, std::string_view model);
+
+// All of them, for "car_name IN (SELECT value FROM json_each(?2))". A name without a model is the only one.
+Result<std::string> names_of_car(Database& db, std::string_view name);
+// The same for a table that holds a key.
+Result<std::string> keys_of_car(Database& db, const CarName& car,
+                                std::string (CarName::*key)() const = &CarName::key);
+
+}
