@@ -56,7 +56,7 @@ export const report = {
     entry_speed: speed + 60, apex_speed: speed, exit_speed: speed + 25,
   }) as never),
   coaching_tips: tips,
-  mistakes: [{ id: 1, lap_number: 2, corner_number: 3, mistake_type: "Spin", distance: 3080 } as never],
+  mistakes: [{ id: 1, lap_id: 2, lap_number: 2, corner_number: 3, mistake_type: "Spin", distance: 3080 } as never],
   struggles: [{ id: 1, corner_name: "Pouhon", issue_type: "ApexSpeed" } as never],
   track_layout: null, is_wet: false,
 };

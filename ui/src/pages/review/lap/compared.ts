@@ -166,6 +166,16 @@ export function stretches(delta: Delta, corners: CornerName[]) {
     return { name, at, from, to, lost: behind - before, lostOnEntry: middle - before };
   });
 }
+export type Piece = ReturnType<typeof stretches>[number];
+export const wasLostOnEntry = ({ lost, lostOnEntry }: Piece) => lostOnEntry > lost / 2;
+
+// Where the next corner is near, a slow exit is paid for on the way into that: then the piece before it.
+export function slowExitBefore({ trace, reference }: Pick<Compared, "trace" | "reference">, pieces: Piece[], piece: Piece) {
+  const noticeable = 0.05; // of the speed
+  const [speed = 0, best = 0] = [trace, reference].map((samples) => sampleAt(samples, piece.from)?.speed);
+  const isSlow = speed > 0 && speed < best * (1 - noticeable);
+  return isSlow && wasLostOnEntry(piece) ? pieces.find(({ to }) => to === piece.from) : undefined;
+}
 
 // The corners of a session with what each cost in its last laps that count, in the same pieces as on the page Lap, and
 // against the best pass through each, since the best lap may have the same mistake as all the others. Without telemetry
