@@ -1,0 +1,22 @@
+import { fireEvent, render, screen } from "@testing-library/svelte";
+import { expect, test } from "vitest";
+
+import { everything } from "../../../../pictures/recordings";
+import { play } from "../../../bridge/recorded";
+import { settings } from "../../../state/settings.svelte";
+import Goal from "./Goal.svelte";
+
+test("a slip of typing does not replace the goal", async () => {
+  const { asked } = play({ ...everything, set_user_goal: null });
+  await settings.start();
+  render(Goal, { combo: {}, sessions: [{ best_lap_time: 149.1 }], changed: () => {} } as never);
+  const set = async (time: string) => {
+    await fireEvent.input(screen.getByRole("textbox"), { target: { value: time } });
+    await fireEvent.click(screen.getByText("Set"));
+  };
+  await set("1:28.5");
+  screen.getByText("That's too far from your best lap, 2:29.100.");
+  expect(asked("set_user_goal")).toEqual([]);
+  await set("2:28.5");
+  expect(asked("set_user_goal")).toEqual([{ targetLapTime: 148.5 }]);
+});
