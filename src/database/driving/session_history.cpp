@@ -9,13 +9,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace database {
 namespace {
 
-void add_times(SessionStats& stats, const std::vector<double>& times) {
+void add_times(SessionStats& stats, const std::vector<double>& times, double best) {
     if (times.empty()) return;
-    stats.best_lap_time = std::ranges::min(times);
+    stats.best_lap_time = best;
     stats.average_lap_time = mean(times);
     stats.consistency_std_dev = standard_deviation(times);
 }
@@ -30,14 +31,16 @@ Result<SessionStats> get_session_stats(Database& db, std::int64_t session_id) {
     if (session) std::tie(stats.track_name, stats.car_name, is_imported) = *session;
 
     std::vector<double> clean;
+    double best = std::numeric_limits<double>::infinity();
     for (const LapData& lap : TRY(get_session_laps(db, session_id))) {
         if (!lap.is_completed || is_imported) continue;
         ++stats.total_laps;
         if (is_clean_timed_lap(lap)) clean.push_back(lap.lap_time);
+        if (counts_in_results(lap)) best = std::min(best, lap.lap_time);
     }
     stats.valid_laps = static_cast<std::int32_t>(clean.size());
     stats.invalid_laps = stats.total_laps - stats.valid_laps;
-    add_times(stats, clean);
+    add_times(stats, clean, best);
     return stats;
 }
 

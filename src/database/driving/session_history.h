@@ -13,8 +13,8 @@ struct SessionStats {
     std::int32_t total_laps = 0;
     std::int32_t valid_laps = 0;
     std::int32_t invalid_laps = 0;
-    double best_lap_time = 0;  // seconds, as the next two; over the clean laps
-    double average_lap_time = 0;
+    double best_lap_time = 0;     // seconds, as the next two
+    double average_lap_time = 0;  // over the clean laps
     double consistency_std_dev = 0;
 };
 constexpr auto description(Of<SessionStats>) {

@@ -59,6 +59,8 @@ TEST_F(Reports, a_race_s_first_lap_may_be_its_best_but_is_no_model) {
     EXPECT_EQ(report.map_lap_id, second);
     const auto listed = list_sessions(db, {.without_tips = true}).value().at(0);
     EXPECT_EQ(std::pair(listed.best_lap_time, listed.average_lap_time), std::pair(99.0, 105.0));
+    const auto stats = get_session_stats(db, 1).value();
+    EXPECT_EQ(std::pair(stats.best_lap_time, stats.average_lap_time), std::pair(99.0, 105.0));
 }
 
 TEST_F(Reports, consistency_and_progression) {
