@@ -276,6 +276,17 @@ TEST_F(CornerCoach, what_went_wrong_once_is_no_lesson_for_the_next_visit) {
     EXPECT_THAT(lines("loop_briefing"), IsEmpty());
 }
 
+TEST_F(CornerCoach, what_cost_a_few_hundredths_is_no_lesson_for_the_next_visit) {
+    for (const auto& [slow_m, lessons] : {std::pair{4.0, 0}, {8.0, 1}}) {
+        begin();
+        for (int lap = 0; lap < 3; ++lap) drive({.brake_m = 580, .slow_m = slow_m});
+        leave();
+        begin();
+        EXPECT_THAT(lines("loop_briefing"), SizeIs(lessons)) << slow_m << log.text();
+        leave();
+    }
+}
+
 TEST_F(CornerCoach, a_gain_is_stored_as_worked) {
     constexpr Lap better{.brake_m = 580, .slow_m = 70};
     begin();

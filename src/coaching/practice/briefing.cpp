@@ -33,11 +33,13 @@ std::optional<Lesson> lesson_of(database::CauseLossRow row, LoopState& loop, con
 
 std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick, bool aloud = false) {
     constexpr std::size_t most = 2;  // that he can keep in mind
+    constexpr double worth_it_s = 0.1;
     std::vector<Lesson> found;
     for (const database::CauseLossRow& row : *loop.ledger.last_session()) {
         if (found.size() == most) break;
         auto lesson = lesson_of(row, loop, tick);
-        if (!lesson || (aloud && !tick.topics.allows(row_of(lesson->advice.action).level, "loop_action")))
+        if (!lesson || lesson->loss_s < worth_it_s
+            || (aloud && !tick.topics.allows(row_of(lesson->advice.action).level, "loop_action")))
             continue;
         found.push_back(std::move(*lesson));
     }
