@@ -77,7 +77,9 @@ std::vector<GameKind> running_games(const GameEvidence& evidence) {
         {GameKind::Forza, runs_forza(evidence.programs)},
         {GameKind::F1, runs_f1(evidence.programs)},
         {GameKind::IRacing, evidence.block_in_use("IRSDKMemMapFileName")},
-        {GameKind::LMU, evidence.block_in_use("$rFactor2SMMP_Telemetry$")},
+        // Its blocks come with a plug-in, which may be missing
+        {GameKind::LMU,
+         evidence.block_in_use("$rFactor2SMMP_Telemetry$") || is_running(GameKind::LMU, evidence.programs)},
         {GameKind::RaceRoom, evidence.block_in_use("$R3E")},
     };
     std::vector<GameKind> running;

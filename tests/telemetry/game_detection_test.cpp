@@ -38,6 +38,7 @@ TEST(GameDetection, weighs_blocks_and_processes) {
         {{"f1_beta.exe", "F1.exe", "f1_.exe"}, {}, "", {}},
         {{}, {"IRSDKMemMapFileName"}, "", {GameKind::IRacing}},
         {{}, {"$rFactor2SMMP_Telemetry$"}, "", {GameKind::LMU}},
+        {{"Le Mans Ultimate.exe"}, {}, "", {GameKind::LMU}},  // without the plug-in
     };
     for (const Case& c : cases) {
         const auto found = running_games(GameEvidence{
