@@ -68,6 +68,13 @@ test.each([
   for (const text of missing) expect(page()).not.toContain(text);
 });
 
+test("a voice without volume and a coach without topics count as turned off", async () => {
+  const coaching = { ...config.coaching, levels: { 1: { ...config.coaching.levels[1]!, enabled: false } } };
+  const { page } = await open({ get_telemetry: frame, get_config: { ...config, coaching, audio: { ...config.audio, volume: 0 } } });
+  await expect.poll(page).toContain("Turned off");
+  expect(screen.getAllByRole("link", { name: "Change" }).map((link) => link.getAttribute("href"))).toEqual(["/settings/coaching", "/settings/voice"]);
+});
+
 test("the map has the car where it drives, also when the game tells only metres", async () => {
   vi.stubGlobal("ResizeObserver", class { observe() {} unobserve() {} });
   vi.spyOn(Element.prototype, "clientWidth", "get").mockReturnValue(300);
