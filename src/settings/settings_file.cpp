@@ -1,5 +1,6 @@
 #include "settings/settings_file.h"
 
+#include "base/record/json_tree.h"
 #include "base/record/toml.h"
 #include "platform/replace_file.h"
 #include "settings/log.h"
@@ -28,6 +29,27 @@ Result<std::string> read_text(const fs::path& path) {
     return text;
 }
 
+// Takes over all that can be read. What is refused, or missing, stays as it is.
+void take_readable(Json& config, Json& part, const Json& given) {
+    Json before = std::exchange(part, given);
+    if (from_json_tree<Config>(config)) return;
+    part = std::move(before);
+    if (!part.is_object() || !given.is_object()) return;
+    for (const auto& [key, value] : given.items()) {
+        const bool is_new = !part.contains(key);
+        take_readable(config, part[key], value);
+        if (is_new && part[key].is_null()) part.erase(key);
+    }
+}
+
+std::optional<Config> readable_part(const fs::path& path) {
+    const auto given = read_text(path).and_then(parse_toml);
+    if (!given || given->empty()) return std::nullopt;
+    Json config = to_json_tree(Config());
+    take_readable(config, config, *given);
+    return from_json_tree<Config>(config).value();
+}
+
 }
 
 Result<Config> read_config(const fs::path& path, records::FileNotes* notes) {
@@ -51,10 +73,13 @@ LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
     if (!config) {
         notes = {};
         const std::string& reason = config.error().text;
-        const auto backup =
-            platform::set_aside(path_, reason + " - starting on defaults", clock_->wall_now());
-        return {.may_save = backup.has_value(),
-                .unusable = UnusableFile{backup.value_or(path_), reason, backup.has_value()}};
+        auto kept = readable_part(path_);
+        const auto backup = platform::set_aside(
+            path_, reason + (kept ? " - keeping the rest" : " - starting on defaults"), clock_->wall_now());
+        return {
+            .config = kept ? std::move(*kept) : Config(),
+            .may_save = backup.has_value(),
+            .unusable = UnusableFile{backup.value_or(path_), reason, backup.has_value(), kept.has_value()}};
     }
     config_log.info("Loaded config from: {}", path_);
     for (const std::string& key : notes.not_finite)
@@ -85,7 +110,8 @@ LoadedSettings SettingsFile::load() {
     Config& config = loaded.config;
     bring_up_to_date(config);
 
-    const bool to_save = complete_secrets(config, notes);
+    const bool to_save =
+        complete_secrets(config, notes) || (loaded.unusable && loaded.unusable->is_partly_kept);
     if (to_save && !loaded.may_save)
         config_log.warning(
             "[CONFIG] Skipping the automatic startup save: settings.toml could not be read and could not be "

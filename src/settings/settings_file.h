@@ -14,13 +14,14 @@ struct UnusableFile {
     std::string file;  // where it lies now
     std::string reason;
     bool was_moved = true;
+    bool is_partly_kept = false;  // only what was refused has its default
 };
 
 struct LoadedSettings {
     Config config;
     bool may_save =
         true;  // false: an unusable file could not be set aside, and only the user may overwrite it
-    std::optional<UnusableFile> unusable;  // and the defaults hold in its place
+    std::optional<UnusableFile> unusable;  // and defaults hold in its place
 };
 
 // settings.toml and the secrets that belong to it.

@@ -74,11 +74,33 @@ ptt_button = { Keyboard = { key_code = 67, key_name = "F9" } }
     EXPECT_EQ(coach.model_path, "models/llama-3.2/llama-3.2-1b-instruct-Q4_K_M.gguf");
 }
 
+TEST_F(SettingsFile, with_a_mistyped_value_loses_nothing_else) {
+    ASSERT_TRUE(start()->change([](Config& config) {
+        config.audio.volume = 0.25F;
+        config.ui.units = DisplayUnits::imperial;
+        config.ui.overlays.find("delta")->y = 130;
+        config.coaching.levels["2"].enabled = true;
+    }));
+    std::string text = file();
+    text.insert(text.find("imperial"), "very ");
+    text.insert(text.find("balanced", text.find("[coaching.levels.3]")) - 1, "1 #");
+    write_file(text);
+    for (int starts = 0; starts < 2; ++starts) {
+        const auto config = start()->get();
+        EXPECT_EQ(config->audio.volume, 0.25F);
+        EXPECT_EQ(config->ui.units, DisplayUnits::metric);
+        EXPECT_EQ(config->ui.overlays.find("delta")->y, 130);
+        EXPECT_TRUE(config->coaching.levels.at("2").enabled);
+    }
+    ASSERT_EQ(backups().size(), 1U);
+    EXPECT_EQ(content(backups().front()), text);
+}
+
 TEST_F(SettingsFile, that_cannot_be_used_is_set_aside) {
     std::string without_theme(old_file);
     without_theme.erase(without_theme.find("theme"), 14);
     const std::pair<std::string, const char*> files[] = {
-        {without_theme, "Failed to parse config file: missing field `theme` in `ui` - starting on defaults"},
+        {without_theme, "Failed to parse config file: missing field `theme` in `ui` - keeping the rest"},
         {"", "missing field `telemetry`"},
         {"[ui]\npin = 47 11", "Failed to parse config file: TOML syntax error at line 2"},
         {"theme = \"\xFF\"", "Failed to parse config file: TOML syntax error at line 1"},

@@ -12,7 +12,9 @@ Settings::Settings(AppState& state)
       store((state.folders.data / "settings.toml").string(), secrets, state.clock) {
     state.progress.reached("Config loaded");
     if (const auto& unusable = store.unusable_file())
-        state.notices.raise({.kind = unusable->was_moved ? Notice::Kind::set_aside : Notice::Kind::unreadable,
+        state.notices.raise({.kind = !unusable->was_moved       ? Notice::Kind::unreadable
+                                     : unusable->is_partly_kept ? Notice::Kind::partly_recovered
+                                                                : Notice::Kind::set_aside,
                              .reason = unusable->reason,
                              .file = unusable->file});
     correct_settings(store, state.edition);

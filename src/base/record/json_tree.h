@@ -11,6 +11,7 @@ using Json = nlohmann::json;  // its members stand in sorted order
 
 // Refuses what is nested deeper than any message of ours, before anything recurses into it.
 [[nodiscard]] Result<Json> parse_json(std::string_view text);
+[[nodiscard]] Result<Json> parse_toml(std::string_view text);
 
 namespace records {
 

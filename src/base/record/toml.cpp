@@ -224,18 +224,20 @@ Json to_json_tree(const toml::node& node) {
 Result<std::string> write_toml(const Type& type, const void* value) { return Writer().write(type, value); }
 
 Result<> read_toml(const Type& type, void* value, std::string_view text, FileNotes& notes) {
-    if (has_overlong_key(text)) return fail("TOML key with too many parts");
-    Json tree;
+    Result<> read = read_toml_tree(type, value, TRY(parse_toml(text)), notes);
+    if (!read && !notes.refused_at.empty()) return fail("{} in `{}`", read.error().text, notes.refused_at);
+    return read;
+}
+
+}
+
+Result<Json> parse_toml(std::string_view text) {
+    if (records::has_overlong_key(text)) return fail("TOML key with too many parts");
     try {
-        tree = to_json_tree(toml::parse(text));
+        return records::to_json_tree(toml::parse(text));
     } catch (const toml::parse_error& error) {
         // Position only: the parser's own text may quote the line, and with it a secret.
         return fail("TOML syntax error at line {}, column {}", error.source().begin.line,
                     error.source().begin.column);
     }
-    Result<> read = read_toml_tree(type, value, tree, notes);
-    if (!read && !notes.refused_at.empty()) return fail("{} in `{}`", read.error().text, notes.refused_at);
-    return read;
-}
-
 }
