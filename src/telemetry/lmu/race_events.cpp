@@ -51,7 +51,7 @@ RaceEvents::Cars RaceEvents::cars_of(const Scene& scene) {
                     .place = place,
                     .in_pits = standing[scoring::in_pits] == 1,
                     .in_garage = standing[scoring::in_garage] == 1,
-                    .has_finished = standing[scoring::finish] != still_racing};
+                    .finish = standing[scoring::finish]};
     }
     return cars;
 }
@@ -67,6 +67,12 @@ RaceEvents::Events RaceEvents::penalties_and_pits(const Cars& cars) const {
         const auto found = before_.find(id);
         if (found == before_.end()) continue;
         const Car& before = found->second;
+        if (car.finish == disqualified) {
+            if (before.finish == disqualified) continue;
+            events.push_back(event(Type::Penalty, each));
+            events.back().detail = "Disqualified";
+            continue;
+        }
         if (car.penalties > before.penalties) events.push_back(event(Type::Penalty, each));
         if (!car.in_garage && !before.in_garage && car.in_pits != before.in_pits)
             events.push_back(event(car.in_pits ? Type::PitEntry : Type::PitExit, each));

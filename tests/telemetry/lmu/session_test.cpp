@@ -66,6 +66,7 @@ struct LmuEvents : testing::Test {
         double best_lap = 0, lap_distance = 1000;
         bool in_pits = false, in_garage = false;
         double speed = 50;  // m/s
+        FinishStatus finish = still_racing;
     };
     std::array<Standing, 3> cars{{{4}, {5}, {6}}};
     std::uint8_t phase = green_flag;
@@ -83,6 +84,7 @@ struct LmuEvents : testing::Test {
                 row.set(scoring::lap_distance, cars[i].lap_distance);
                 row.set(scoring::in_pits, cars[i].in_pits);
                 row.set(scoring::in_garage, cars[i].in_garage);
+                row.set(scoring::finish, static_cast<std::int8_t>(cars[i].finish));
                 row.set(scoring::velocity, {0, 0, -cars[i].speed});
             }
         };
@@ -158,6 +160,18 @@ TEST_F(LmuEvents, no_pass_through_the_pits_from_afar_or_before_a_stopped_race) {
     phase = green_flag;
     for (int i = 0; i < 4; ++i) look();
     EXPECT_EQ(count(Type::Overtake), 0U);
+}
+
+TEST_F(LmuEvents, a_disqualification_is_told_once_and_a_finish_is_none) {
+    cars[0].finish = finished;
+    cars[1].finish = disqualified;
+    cars[1].penalties = 1;
+    look();
+    cars[1].in_pits = true;
+    const auto told = look();
+    ASSERT_EQ(told.size(), 1U);
+    EXPECT_EQ(told[0].car_index, 1);
+    EXPECT_EQ(told[0].detail, "Disqualified");
 }
 
 TEST_F(LmuEvents, penalties_pits_and_best_laps) {
