@@ -104,6 +104,15 @@ std::vector<GridEntry> final_classification(const RaceFacts& facts, const Stewar
     return order;
 }
 
+std::vector<GridEntry> qualified(std::vector<overlays::Car> cars, const Stewards& stewards) {
+    std::erase_if(cars, [&](const overlays::Car& car) {
+        return !overlays::plausible(car.best_lap_time_ms) || stewards.has_disqualified(car);
+    });
+    std::vector<GridEntry> grid = grid_entries(cars);
+    for (std::uint16_t place = 0; GridEntry & entry : grid) entry.position = ++place;
+    return grid;
+}
+
 // With the place that the stewards' decisions leave him
 Finisher finisher_of(const GridEntry& car, const std::vector<GridEntry>& order, const Stewards& stewards) {
     Finisher finisher{car.driver, car.car, car.position};
@@ -176,6 +185,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
         finishers(tick, reports);
     }
     start_and_finish(tick, reports, before_start);
+    if (facts.clock) rain(tick);
     return std::move(tick.jobs);
 }
 
@@ -216,21 +226,50 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
 void EventSelector::safety_car(Tick& tick) {
     // In some games all sectors are yellow for a moment.
     constexpr std::chrono::seconds long_enough{2};
-    using telemetry::safety_car::none, telemetry::safety_car::virtual_car;
+    using telemetry::safety_car::none, telemetry::safety_car::full, telemetry::safety_car::virtual_car;
     const RaceFacts& facts = tick.facts;
-    auto& [seen, called, since] = session_.safety_car;
+    auto& [seen, called, since, had_pit_rule] = session_.safety_car;
     const bool is_racing =
         facts.is_race() && tick.is_driven() && facts.memory.session.finish.finished().empty();
     const std::uint8_t out = is_racing ? facts.safety_car : none;
-    if (std::exchange(seen, out) != out) since = facts.at;
-    if (out == called || facts.at - since < long_enough) return;
-    const std::uint8_t last = std::exchange(called, out);
+    // Games with a rule for the pit lane have none any more on the last lap behind the safety car.
+    const bool has_pit_rule = facts.frame.session.pit_lane.has_value();
+    had_pit_rule = out == full && (had_pit_rule || has_pit_rule);
+    const SafetyCarCalls::State now{out, had_pit_rule && !has_pit_rule};
+    if (std::exchange(seen, now) != now) since = facts.at;
+    if (now == called || facts.at - since < long_enough) return;
+    const std::uint8_t last = std::exchange(called, now).code;
     const overlays::Car* leader = facts.field.at(1);
     if (!is_racing || !leader || leader->name.empty()) return;  // the flag has ended it
+    if (now.comes_in && overlays::laps_to_begin(facts.field, facts.frame.session) == 0) return;
     tick.add(SafetyCar{.driver = leader->name,
                        .car = car_entry(*leader).car,
                        .is_virtual = (out == none ? last : out) == virtual_car,
-                       .is_out = out != none},
+                       .is_out = out != none,
+                       .comes_in = now.comes_in},
+             tick.now(), of_the_course);
+}
+
+void EventSelector::rain(Tick& tick) {
+    constexpr std::chrono::seconds long_enough{20};
+    using enum Rainfall;
+    const RaceFacts& facts = tick.facts;
+    const telemetry::SessionContext& session = facts.frame.session;
+    if (session.rain() == telemetry::Rain::unknown) return;
+    auto& [seen, known, since] = session_.rain;
+    const bool is_heavy = session.rain_intensity >= 4 || session.rain_level > 0.7F;
+    const Rainfall now = !session.is_raining() ? none : is_heavy ? heavy : some;
+    if (std::exchange(seen, now) != now) since = facts.at;
+    // What begins a session tells the weather, too.
+    if (!known || (!tick.is_driven() && !session_.formation_called)) known = now;
+    const bool is_news = now == none ? known != none : now > *known;
+    if (!is_news || !tick.is_driven() || !facts.memory.session.finish.finished().empty()
+        || facts.at - since < long_enough)
+        return;
+    const Rainfall before = *std::exchange(known, now);
+    tick.add(Rain{now == none      ? RainChange::ends
+                  : before == none ? RainChange::begins
+                                   : RainChange::gets_heavier},
              tick.now(), of_the_course);
 }
 
@@ -279,9 +318,11 @@ void EventSelector::simulator_events(Tick& tick) {
 
 void EventSelector::games_penalty(Tick& tick, const Report& report) {
     CarMemory& car = session_.cars[report.car];
+    const bool is_out = lower(report.event.detail.value_or("")).find("disqualif") != std::string::npos;
+    const auto code = is_out ? std::optional(PenaltyCode::disqualified) : std::nullopt;
     if (is_within(car.stewards_penalty, report.time(), same_penalty))
         log_info("[COMMENTARY] ACC penalty message for car {} skipped, LAN already called it", report.car);
-    else if (tick.add(Penalty{report.driver, report.car, {}}, report.time(), of_the_moment))
+    else if (tick.add(Penalty{report.driver, report.car, code}, report.time(), of_the_moment))
         car.games_penalty = report.time();
 }
 
@@ -413,8 +454,7 @@ void EventSelector::stopped_cars(Tick& tick) {
 void EventSelector::last_lap(Tick& tick, const Stewards& stewards) {
     constexpr std::int32_t of_the_lap = 20'000;
     const RaceFacts& facts = tick.facts;
-    if (session_.last_lap_called || !session_.start_called || facts.is_neutralized()
-        || !facts.memory.session.finish.finished().empty()
+    if (session_.last_lap_called || !session_.start_called || !facts.memory.session.finish.finished().empty()
         || overlays::laps_to_begin(facts.field, facts.frame.session) != 0)
         return;
     constexpr float too_late = 0.8F;  // of the lap: there the flag is the next call
@@ -424,7 +464,8 @@ void EventSelector::last_lap(Tick& tick, const Stewards& stewards) {
         facts.field.cars, [&](const overlays::Car& car) { return !stewards.has_disqualified(car); });
     if (first == facts.field.cars.end()) return;
     const CarEntry leader = car_entry(*first);
-    if (!leader.driver.empty()) tick.add(LastLap{leader.driver, leader.car}, tick.now(), of_the_lap);
+    if (!leader.driver.empty())
+        tick.add(LastLap{leader.driver, leader.car, facts.is_neutralized()}, tick.now(), of_the_lap);
 }
 
 void EventSelector::finishers(Tick& tick, const Reports& reports) {
@@ -463,8 +504,9 @@ void EventSelector::start_and_finish(Tick& tick, const Reports& reports, EventTi
         if (tick.facts.is_race()) {
             race_start(tick, now);
             result(tick, reports, now);
-        } else if (!was_green && tick.is_green()) {
-            session_start(tick, now);
+        } else {
+            if (!was_green && tick.is_green()) session_start(tick, now);
+            qualifying_result(tick, reports, now);
         }
     } else if (*phase < phases::running) {
         grid_calls(tick, before_start);
@@ -598,6 +640,17 @@ void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, Ev
     if (last_home.size() > at_once) return;
     for (const GridEntry& car : last_home)
         tick.add(Finisher{car.driver, car.car, car.position}, now, of_the_order);
+}
+
+void EventSelector::qualifying_result(Tick& tick, const Reports& reports, EventTime now) {
+    constexpr std::size_t told = 3;
+    if (tick.facts.session != SessionKind::qualifying || !session_.seen_green || !reports.result_is_final
+        || std::exchange(session_.result_called, true))
+        return;
+    std::vector<GridEntry> grid = qualified(tick.facts.field.cars, reports.stewards);
+    if (grid.empty()) return;
+    grid.resize(std::min(grid.size(), told));
+    tick.add(QualifyingResult{std::move(grid)}, now, of_the_course);
 }
 
 void EventSelector::session_start(Tick& tick, EventTime now) {

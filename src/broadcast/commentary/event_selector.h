@@ -31,6 +31,7 @@ private:
     void save_grid(Tick& tick);
     void stewards_penalties(Tick& tick, const std::vector<Stewards::Penalty>& penalties);
     void safety_car(Tick& tick);
+    void rain(Tick& tick);
     void simulator_events(Tick& tick);
     void leader_on_camera(Tick& tick);
     void track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts);
@@ -55,6 +56,7 @@ private:
     void race_start(Tick& tick, EventTime now);
     void result(Tick& tick, const Reports& reports, EventTime now);
     void finishing_order(Tick& tick, std::vector<GridEntry> order, EventTime now);
+    void qualifying_result(Tick& tick, const Reports& reports, EventTime now);
     void session_start(Tick& tick, EventTime now);
 
     struct CarMemory {
@@ -69,7 +71,19 @@ private:
         std::optional<Instant> since_green = {};
     };
     struct SafetyCarCalls {
-        std::uint8_t seen = 0, called = 0;  // telemetry::safety_car
+        struct State {
+            std::uint8_t code = 0;  // telemetry::safety_car
+            bool comes_in = false;
+            bool operator==(const State&) const = default;
+        };
+        State seen, called;
+        Instant since;
+        bool had_pit_rule = false;
+    };
+    enum class Rainfall : std::uint8_t { none, some, heavy };
+    struct RainCalls {
+        Rainfall seen = Rainfall::none;
+        std::optional<Rainfall> known;  // to the viewers
         Instant since;
     };
     struct Session {
@@ -83,6 +97,7 @@ private:
         std::optional<std::string> fastest_lap_time;  // to a tenth
         std::vector<CarEntry> stopped;                // on the track, at some time
         SafetyCarCalls safety_car;
+        RainCalls rain;
 
         std::optional<Camera> camera;
         std::optional<EventTime> leader_called_at;

@@ -27,6 +27,7 @@ Delivery delivery_of(const Happening& what) {
                             [&](const Overtake& pass) { return excited_if(pass.to < pass.from); },
                             [&](const Finisher& finisher) { return excited_if(finisher.position < 4); },
                             [&](const SafetyCar& car) { return excited_if(!car.is_out); },
+                            [](const QualifyingResult&) { return Delivery::excited; },
                             [](const auto&) { return Delivery::even; }},
                       what);
 }

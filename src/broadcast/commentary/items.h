@@ -115,6 +115,7 @@ struct Penalty {
 struct LastLap {  // of the race: the leader has begun it
     std::string driver;
     std::uint16_t car = 0;
+    bool is_neutralized = false;
 };
 struct Finisher {
     std::string driver;
@@ -135,12 +136,21 @@ struct SafetyCar {
     std::string driver;  // who leads
     std::uint16_t car = 0;
     bool is_virtual = false;
-    bool is_out = false;  // else the race goes on
+    bool is_out = false;    // else the race goes on
+    bool comes_in = false;  // at the end of this lap
+};
+enum class RainChange : std::uint8_t { begins, gets_heavier, ends };
+struct Rain {
+    RainChange change = {};
+};
+struct QualifyingResult {
+    std::vector<GridEntry> grid;  // its first places, from pole on
 };
 
-using Happening = std::variant<RaceStart, RaceFinish, FinishingOrder, Overtake, BatchedOvertakes, Accident,
-                               FastestLap, PitEntry, PitExit, StartingGrid, FormationLap, LeaderOnCamera,
-                               TrackCut, Penalty, LastLap, Finisher, SessionStart, GridWalk, SafetyCar>;
+using Happening =
+    std::variant<RaceStart, RaceFinish, FinishingOrder, Overtake, BatchedOvertakes, Accident, FastestLap,
+                 PitEntry, PitExit, StartingGrid, FormationLap, LeaderOnCamera, TrackCut, Penalty, LastLap,
+                 Finisher, SessionStart, GridWalk, SafetyCar, Rain, QualifyingResult>;
 
 using telemetry::SessionKind;
 
@@ -185,8 +195,11 @@ struct TopFiveRundown {  // the language model makes a sentence of it, else the 
 struct EvergreenTopic {
     std::uint8_t number = 0;
 };
+struct TimeToGo {
+    std::string left;  // "20 minutes", "five laps"
+};
 struct Discussion {
-    std::variant<PositionsGained, ClosingIn, TopFiveRundown, EvergreenTopic> pick;
+    std::variant<PositionsGained, ClosingIn, TopFiveRundown, EvergreenTopic, TimeToGo> pick;
     EventTime at = 0;
     CarList cars = {};
     std::string track = {};  // as the game calls it

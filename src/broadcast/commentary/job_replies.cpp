@@ -112,9 +112,19 @@ constexpr Reply replies[] = {
     reply<PitExit>("pit_exit_reply", always, driver),
     reply<FastestLap>("fastest_lap_reply", always, driver),
 
+    reply<SafetyCar>(
+        "safety_car_comes_in_reply", [](const SafetyCar& car) { return car.comes_in; }, driver),
     reply<SafetyCar>("safety_car_reply", [](const SafetyCar& car) { return car.is_out; }),
     reply<SafetyCar>("safety_car_over_reply", always, driver),
+    reply<LastLap>(
+        "last_lap_neutralized_reply", [](const LastLap& lap) { return lap.is_neutralized; }, driver),
     reply<LastLap>("last_lap_reply", always, driver),
+    reply<Rain>("rain_ends_reply", [](const Rain& rain) { return rain.change == RainChange::ends; }),
+    reply<Rain>("rain_reply"),
+    reply<QualifyingResult>("qualifying_result_reply", always,
+                            [](const QualifyingResult& result) {
+                                return NamedValues{{"pole", result.grid.front().driver}};
+                            }),
     reply<Finisher>(
         "finisher_win_reply",
         [](const Finisher& finisher) { return finisher.position == 1 && !finisher.is_provisional; }, driver),

@@ -259,12 +259,28 @@ private:
 
     [[nodiscard]] Phrase call(const SafetyCar& car) const {
         return one_pool(
-            car.is_out ? "safety_car" : "safety_car_over",
+            car.comes_in ? "safety_car_comes_in"
+            : car.is_out ? "safety_car"
+                         : "safety_car_over",
             {{"driver", car.driver}, {"safety_car", car.is_virtual ? "virtual safety car" : "safety car"}});
     }
 
     [[nodiscard]] Phrase call(const LastLap& lap) const {
-        return one_pool("last_lap", {{"driver", lap.driver}});
+        return one_pool(lap.is_neutralized ? "last_lap_neutralized" : "last_lap", {{"driver", lap.driver}});
+    }
+
+    [[nodiscard]] Phrase call(const Rain& rain) const {
+        constexpr std::array<std::string_view, 3> keys{"rain_begins", "rain_gets_heavier", "rain_ends"};
+        return one_pool(row_for(keys, rain.change));
+    }
+
+    [[nodiscard]] Phrase call(const QualifyingResult& result) const {
+        Phrase phrase = one_pool("qualifying_result", {{"pole", result.grid.front().driver}});
+        if (result.grid.size() < 2) return phrase;
+        phrase.tails.emplace_back("qualifying_result_rest");
+        phrase.values.push_back(
+            {"rest", join_with_and(placed({result.grid.begin() + 1, result.grid.end()}, "{1} in {0}"))});
+        return phrase;
     }
 
     [[nodiscard]] Phrase call(const Finisher& finisher) const {

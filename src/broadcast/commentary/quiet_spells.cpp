@@ -14,6 +14,7 @@ namespace {
 
 constexpr std::int64_t quiet_ms = 30'000, between_discussions_ms = 45'000, between_same_ms = 90'000,
                        between_stories_of_a_car_ms = 120'000;
+constexpr std::int64_t dries_ms = 900'000;
 constexpr std::uint32_t closest_gap_ms = 100, widest_gap_ms = 1'500, least_closing_ms = 300;
 constexpr std::uint32_t on_his_tail_ms = 700;
 // Nobody drives faster than that for a minute: the car ahead went off, or the game had only guessed the gap,
@@ -76,6 +77,19 @@ std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks&
     return ClosingIn{car, *ahead, *then->car->gap_ms};
 }
 
+// Empty when it is not known, or soon over
+std::string time_to_go(const RaceFacts& facts) {
+    constexpr float minute = 60'000;
+    const telemetry::SessionContext& session = facts.frame.session;
+    const auto laps = overlays::laps_to_begin(facts.field, session);
+    if (session.total_race_laps && laps) {
+        const bool has_just_begun_one = facts.field.cars.front().lap_distance < 0.5F;
+        return *laps > 1 ? counted(*laps + int{has_just_begun_one}, "lap") : "";
+    }
+    const auto minutes = static_cast<int>(std::round(session.time_remaining_ms.value_or(0) / minute));
+    return minutes > 1 ? counted(minutes, "minute") : "";
+}
+
 // Side by side they may have changed places before the order is told.
 bool is_podium_in_doubt(const FieldLook& look) {
     constexpr std::uint32_t side_by_side_ms = 200;
@@ -114,6 +128,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
     const std::uint8_t phase = facts.phase.value_or(0);
     // Where the clock ends a race, the session is over while they drive it.
     const bool is_last_lap = overlays::laps_to_begin(facts.field, facts.frame.session) == 0;
+    if (facts.frame.is_wet()) told_.wet_track = now;
     const bool is_won = !facts.memory.session.finish.finished().empty();  // some games go on with their phase
     if (!facts.is_race() || phase < 2 || (phase > green && !is_last_lap) || is_won || !looks.latest())
         return {};
@@ -126,7 +141,8 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
 
     std::optional<Discussion> found;
     if (phase >= green) {
-        if (!facts.is_neutralized()) found = pick_car_story(now, looks, stewards);
+        found = pick_time_to_go(now, facts);
+        if (!found && !facts.is_neutralized()) found = pick_car_story(now, looks, stewards);
         if (!found) found = pick_first_five(now, facts, is_last_lap, stewards);
     }
     if (!found && !is_last_lap) found = pick_topic(now, facts);
@@ -135,6 +151,16 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
     found->cars = car_list(facts.field);
     found->track = facts.track;
     return found;
+}
+
+std::optional<Discussion> QuietSpells::pick_time_to_go(EventTime now, const RaceFacts& facts) {
+    constexpr std::int64_t seldom = 300'000;
+    if (!told_.time_to_go) told_.time_to_go = now;
+    if (!has_passed(told_.time_to_go, seldom, now)) return {};
+    std::string left = time_to_go(facts);
+    if (left.empty()) return {};
+    told_.time_to_go = now;
+    return Discussion{TimeToGo{std::move(left)}, now};
 }
 
 std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const FieldLooks& looks,
@@ -163,7 +189,8 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
 std::optional<Discussion> QuietSpells::pick_first_five(EventTime now, const RaceFacts& facts,
                                                        bool is_last_lap, const Stewards& stewards) {
     // Nothing else is worth a word then, and nobody wants to miss who wins.
-    const std::int64_t pause = is_last_lap ? between_discussions_ms : between_same_ms;
+    const std::int64_t pause =
+        is_last_lap && !facts.is_neutralized() ? between_discussions_ms : between_same_ms;
     if (!has_passed(told_.first_five, pause, now)) return {};
     const FieldLook look = look_at(facts.field, now);
     if (is_podium_in_doubt(look)) return {};
@@ -205,7 +232,8 @@ std::optional<Discussion> QuietSpells::pick_topic(EventTime now, const RaceFacts
     auto topic = static_cast<std::uint8_t>(std::uniform_int_distribution(0, others - 1)(chance_));
     if (told_.last_topic && topic >= *told_.last_topic) ++topic;
     told_.last_topic = topic;
-    if (topic == track_evolution && facts.frame.is_wet()) return {};  // rain washes it clean
+    // Rain washes it clean, and not every game tells when it is dry again.
+    if (topic == track_evolution && !has_passed(told_.wet_track, dries_ms, now)) return {};
     return Discussion{EvergreenTopic{topic}, now};
 }
 
@@ -251,6 +279,9 @@ struct Lines {
                            {"next", standings_driver_reference(rundown.cars.front(), naming)}});
         return phrase("new_leader", "overtake_lead_reply",
                       {{"driver", standings_driver_reference(rundown.cars.front(), naming)}});
+    }
+    std::optional<Phrase> operator()(const TimeToGo& race) const {
+        return phrase("time_to_go", "time_to_go_reply", {{"left", race.left}});
     }
     std::optional<Phrase> operator()(EvergreenTopic topic) const {
         const Topic& about = topics.at(topic.number);

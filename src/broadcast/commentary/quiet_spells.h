@@ -9,8 +9,8 @@
 
 namespace commentary {
 
-// Finds something to talk about when nothing has happened for half a minute: a climb, a chase, the first
-// five, or racing in general.
+// Finds something to talk about when nothing has happened for half a minute: how long they still race, a
+// climb, a chase, the first five, or racing in general.
 class QuietSpells {
 public:
     explicit QuietSpells(std::uint64_t seed) : chance_(seed) {}
@@ -24,12 +24,13 @@ public:
 
 private:
     struct Told {
-        std::optional<EventTime> call, discussion, first_five, topic;
+        std::optional<EventTime> call, discussion, first_five, topic, wet_track, time_to_go;
         std::optional<std::uint16_t> leader;
         std::optional<std::uint8_t> last_topic;
         std::map<std::uint16_t, EventTime> cars;
     };
 
+    [[nodiscard]] std::optional<Discussion> pick_time_to_go(EventTime now, const RaceFacts& facts);
     [[nodiscard]] std::optional<Discussion> pick_car_story(EventTime now, const FieldLooks& looks,
                                                            const Stewards& stewards);
     [[nodiscard]] std::optional<Discussion> pick_first_five(EventTime now, const RaceFacts& facts,

@@ -25,9 +25,11 @@ std::optional<EventTime> clock_of(const telemetry::FrameTick& tick) {
     return ms >= 0 ? std::optional(saturated<EventTime>(std::round(ms))) : std::nullopt;
 }
 
-std::uint8_t safety_car_of(const telemetry::SessionContext& session, const overlays::Memory& memory) {
+std::uint8_t safety_car_of(const overlays::Moment& now, const overlays::Memory& memory) {
     using namespace telemetry::safety_car;
-    if (session.is_neutralized()) return *session.safety_car_status;
+    // RaceRoom has none: there it is yellow in all sectors.
+    const bool has_one = now.tick.game != names::GameKind::RaceRoom;
+    if (has_one && now.frame.session.is_neutralized()) return *now.frame.session.safety_car_status;
     return memory.virtual_safety_car ? virtual_car : none;
 }
 
@@ -53,7 +55,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
                                    ? std::optional(phase >= phases::after_session && phase <= phases::results)
                                    : std::nullopt,
             .track = now.frame.track,
-            .safety_car = safety_car_of(session, memory),
+            .safety_car = safety_car_of(now, memory),
             .replay_is_playing = picture.is_replay_playing,
             .replay_times = picture.replay_times};
 }

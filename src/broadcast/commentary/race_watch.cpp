@@ -9,17 +9,20 @@ namespace commentary {
 bool ResultWatch::step(const RaceFacts& facts) {
     constexpr std::int32_t usual_lap_ms = 120'000;
     const auto& finished = facts.memory.session.finish.finished();
-    if (finished.empty()) won_at_.reset();
+    const std::vector<overlays::Car>& order = facts.is_race() ? finished : facts.field.cars;
+    const bool has_flag =
+        !order.empty() && (facts.is_race() || facts.phase >= telemetry::session_phase::over);
+    if (!has_flag) flag_since_.reset();
     if (facts.result_is_final) return *facts.result_is_final;
-    if (finished.empty()) return false;
-    if (!won_at_) won_at_ = facts.at;
+    if (!has_flag) return false;
+    if (!flag_since_) flag_since_ = facts.at;
     // Nobody needs more than a lap for that, and some never come home.
-    const auto lap_ms = overlays::plausible(finished.front().best_lap_time_ms).value_or(usual_lap_ms);
+    const auto lap_ms = overlays::plausible(order.front().best_lap_time_ms).value_or(usual_lap_ms);
     const auto still_races = [](const overlays::Car& car) {
         const bool stands = car.speed && *car.speed < 5;
         return car.has_finished != true && overlays::is_on_track(car) && !stands;
     };
-    return facts.at - *won_at_ > std::chrono::milliseconds(lap_ms) * 3 / 2
+    return facts.at - *flag_since_ > std::chrono::milliseconds(lap_ms) * 3 / 2
            || std::ranges::none_of(facts.field.cars, still_races);
 }
 

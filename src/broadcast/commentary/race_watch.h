@@ -6,13 +6,13 @@
 // What can only be seen by watching the field from tick to tick.
 namespace commentary {
 
-// When the result of a race is final: everybody who still drives has crossed the line behind the winner.
+// When the result is final: behind the flag, everybody who still drives has crossed the line.
 class ResultWatch {
 public:
     [[nodiscard]] bool step(const RaceFacts& facts);
 
 private:
-    std::optional<Instant> won_at_;
+    std::optional<Instant> flag_since_;
 };
 
 // A lap that stops counting while it is driven has gone beyond the track limits.

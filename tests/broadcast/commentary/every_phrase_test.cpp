@@ -114,7 +114,14 @@ std::vector<Case> every_job() {
         {"fastest_lap_time", plain(FastestLap{"Ann", "1:23.4", 0})},
         {"safety_car", plain(SafetyCar{.driver = "Ann", .is_virtual = true, .is_out = true})},
         {"safety_car_over", plain(SafetyCar{.driver = "Ann"})},
+        {"safety_car_comes_in", plain(SafetyCar{.driver = "Ann", .is_out = true, .comes_in = true})},
+        {"rain_begins", plain(Rain{RainChange::begins})},
+        {"rain_gets_heavier", plain(Rain{RainChange::gets_heavier})},
+        {"rain_ends", plain(Rain{RainChange::ends})},
         {"last_lap", plain(LastLap{"Ann", 0})},
+        {"last_lap_neutralized", plain(LastLap{"Ann", 0, true})},
+        {"qualifying_result", plain(QualifyingResult{{grid[0]}})},
+        {"qualifying_result", plain(QualifyingResult{{grid[0], grid[1], grid[2]}})},
         {"finisher_win", plain(Finisher{"Ann", 0, 1})},
         {"finisher_provisional", plain(Finisher{"Ann", 0, 2, true})},
         {"finisher_podium", plain(Finisher{"Ann", 0, 3})},
@@ -173,7 +180,13 @@ std::vector<Answer> every_answer_by_kind() {
         {"fastest_lap_reply", 20, plain(FastestLap{"Ann", {}, 0})},
         {"safety_car_reply", 20, plain(SafetyCar{.driver = "Ann", .is_out = true})},
         {"safety_car_over_reply", 20, plain(SafetyCar{.driver = "Ann"})},
+        {"safety_car_comes_in_reply", 20,
+         plain(SafetyCar{.driver = "Ann", .is_out = true, .comes_in = true})},
+        {"rain_reply", 20, plain(Rain{RainChange::gets_heavier})},
+        {"rain_ends_reply", 20, plain(Rain{RainChange::ends})},
         {"last_lap_reply", 20, plain(LastLap{"Ann", 0})},
+        {"last_lap_neutralized_reply", 20, plain(LastLap{"Ann", 0, true})},
+        {"qualifying_result_reply", 20, plain(QualifyingResult{{{1, "7", "Ann", 0}}})},
         {"finisher_win_reply", 20, plain(Finisher{"Ann", 0, 1})},
         {"finisher_podium_reply", 20, plain(Finisher{"Ann", 0, 3})},
         {"race_finish_reply", 20, plain(RaceFinish{.winner = ann})},
@@ -190,7 +203,8 @@ std::vector<Discussion> every_discussion() {
     std::vector<Discussion> all{{PositionsGained{bea, 8}},
                                 {ClosingIn{bea, ann, 2000}},
                                 {ClosingIn{bea, ann, 1500}},
-                                {TopFiveRundown{.cars = {ann}, .leader_is_new = true}}};
+                                {TopFiveRundown{.cars = {ann}, .leader_is_new = true}},
+                                {TimeToGo{"20 minutes"}}};
     for (std::uint8_t topic = 0; topic < 10; ++topic) all.emplace_back().pick = EvergreenTopic{topic};
     return all;
 }
@@ -373,7 +387,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
 
     check(rundown_lines(race, names), "rundown");
 
-    EXPECT_EQ(asked_for.size(), 152U);
+    EXPECT_EQ(asked_for.size(), 166U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

@@ -4,7 +4,7 @@
 #include "broadcast/commentary/race_facts.h"
 #include "telemetry/frame/session_codes.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace commentary {
 namespace {
@@ -86,6 +86,28 @@ TEST_F(QuietRace, the_last_lap_is_about_the_order_alone_and_not_silent) {
         seconds.push_back(second);
     }
     EXPECT_EQ(seconds, (std::vector{30, 75, 120}));
+}
+
+TEST_F(QuietRace, tells_every_few_minutes_how_long_it_still_goes) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::running;
+    const auto told = [&] {
+        std::vector<std::string> found;
+        for (const auto& [second, talk] : run_until(now + 700'000))
+            if (const auto* race = std::get_if<TimeToGo>(&talk.pick)) found.push_back(race->left);
+        return found;
+    };
+    EXPECT_THAT(told(), testing::IsEmpty()) << "the game doesn't say";
+    quiet.reset();
+    frame.session.time_remaining_ms = 1'210'000;
+    EXPECT_THAT(told(), testing::ElementsAre("20 minutes", "20 minutes"));
+    quiet.reset();
+    frame.session.total_race_laps = 12;
+    for (overlays::Car& car : field.cars) car.lap_number = 8, car.lap_distance = 0.3F;
+    EXPECT_THAT(told(), testing::ElementsAre("five laps", "five laps"));
+    quiet.reset();
+    for (overlays::Car& car : field.cars) car.lap_distance = 0.8F;
+    EXPECT_THAT(told(), testing::ElementsAre("four laps", "four laps"));
 }
 
 TEST_F(QuietRace, tells_the_order_of_this_moment_and_none_that_is_about_to_change) {

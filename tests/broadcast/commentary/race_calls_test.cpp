@@ -386,6 +386,61 @@ TEST_F(Calls, tell_of_a_safety_car_and_praise_nobody_behind_it) {
     }
 }
 
+TEST_F(Calls, tell_when_the_safety_car_comes_in) {
+    telemetry::SessionContext& session = race.frame.session;
+    start_race();
+    run_until(20);
+    session.safety_car_status = telemetry::safety_car::full;
+    run_until(60);
+    EXPECT_EQ(count("safety_car"), 1) << "this game has no rule for the pit lane";
+    session.pit_lane = telemetry::PitLaneRule::Open;
+    run_until(100);
+    said.clear();
+    session.pit_lane.reset();
+    run_until(140);
+    ASSERT_EQ(count("safety_car"), 1);
+    EXPECT_TRUE(is_from("safety_car_comes_in", lead_line(0))) << lead_line(0).text;
+}
+
+TEST_F(Calls, tell_of_no_safety_car_where_yellow_flags_look_like_one) {
+    race.tick.game = names::GameKind::RaceRoom;
+    start_race();
+    run_until(20);
+    race.frame.session.safety_car_status = telemetry::safety_car::full;
+    run_until(200);
+    EXPECT_EQ(count("safety_car"), 0);
+    for (const Line& line : said) EXPECT_FALSE(is_from("evergreen_safety_car", line)) << line.text;
+    race.safety_car.with([&](overlays::VirtualSafetyCar& car) { car.start_vsc({}, 1); });
+    run_until(210);
+    EXPECT_EQ(count("safety_car"), 1) << "the stewards' own";
+}
+
+TEST_F(Calls, tell_of_rain_that_begins_grows_and_ends) {
+    auto& rain = race.frame.session.rain_intensity;
+    start_race();
+    const auto told_of = [&](std::int32_t level, double seconds) {
+        said.clear();
+        rain = level;
+        run_until(now() + seconds);
+        const auto line = std::ranges::find(said, "rain", &Line::variant);
+        if (line == said.end()) return std::string();
+        for (const char* pool : {"rain_begins", "rain_gets_heavier", "rain_ends"})
+            if (is_from(pool, *line)) return std::string(pool);
+        return line->text;
+    };
+    EXPECT_EQ(told_of(0, 30), "") << "it has been dry";
+    EXPECT_EQ(told_of(2, 15), "") << "a few drops";
+    EXPECT_EQ(told_of(0, 30), "");
+    EXPECT_EQ(told_of(2, 40), "rain_begins");
+    EXPECT_EQ(told_of(3, 40), "");
+    EXPECT_EQ(told_of(4, 40), "rain_gets_heavier");
+    EXPECT_EQ(told_of(2, 40) + told_of(4, 40), "") << "in one shower, once is enough";
+    EXPECT_EQ(told_of(0, 40), "rain_ends");
+    rain.reset();
+    run_until(now() + 40);
+    EXPECT_EQ(count("rain"), 1) << "the game tells nothing any more";
+}
+
 TEST_F(Calls, praise_nobody_who_is_disqualified) {
     start_race();
     run_until(20);
@@ -468,6 +523,16 @@ TEST_F(Calls, begin_with_the_start_even_if_the_leader_is_shown) {
     EXPECT_EQ(said.front().variant, "race_start");
 }
 
+TEST_F(Calls, a_disqualification_by_the_game) {
+    start_race();
+    run_until(20);
+    report(Type::Penalty, 3);
+    race.frame.broadcast_events.back().detail = "Disqualified";
+    run_until(25);
+    EXPECT_TRUE(is_from("penalty_dq", lead_line(0)) || is_from("penalty_dq_race", lead_line(0)))
+        << lead_line(0).text;
+}
+
 TEST_F(Calls, are_few_in_practice) {
     race.frame.session.session_type = telemetry::session_type::practice;
     start_race();
@@ -529,6 +594,41 @@ TEST_F(Calls, the_last_lap_once_and_no_fastest_lap_at_the_flag) {
     run_until(300);
     EXPECT_EQ(count("last_lap"), 1);
     EXPECT_EQ(count("fastest_lap"), 0);
+}
+
+TEST_F(Calls, the_last_lap_behind_a_safety_car) {
+    race.frame.session.total_race_laps = 5;
+    start_race();
+    race.frame.session.safety_car_status = telemetry::safety_car::full;
+    run_until(30);
+    said.clear();
+    for (overlays::Car& each : race.frame.opponents.opponents) each.lap_number = 5;
+    run_until(60);
+    ASSERT_EQ(count("last_lap"), 1);
+    EXPECT_TRUE(is_from("last_lap_neutralized", lead_line(0))) << lead_line(0).text;
+    race.frame.session.pit_lane = telemetry::PitLaneRule::Open;
+    run_until(70);
+    race.frame.session.pit_lane.reset();
+    run_until(90);
+    EXPECT_EQ(count("safety_car"), 0) << "nobody races again";
+}
+
+TEST_F(Calls, who_has_pole_once_the_last_one_is_home) {
+    report_like_acc(false);
+    race.frame.session.session_type = telemetry::session_type::qualifying;
+    enter_cars(4);
+    start_race();
+    for (const std::int32_t id : {0, 1, 2}) car(id).best_lap_time_ms = 100'000 + id;
+    car(3).speed = 0;  // he has set no time
+    run_until(60);
+    race.frame.session.session_phase = phases::over;
+    run_until(70);
+    EXPECT_EQ(count("qualifying_result"), 0) << "they are still on their last laps";
+    for (const std::int32_t id : {0, 1, 2}) car(id).pit_status = telemetry::CarLocation::InPitLane;
+    run_until(100);
+    ASSERT_EQ(count("qualifying_result"), 1);
+    const auto result = std::ranges::find(said, "qualifying_result", &Line::variant);
+    EXPECT_THAT(result->text, HasPattern("DriverA.*DriverB in second and DriverC in third"));
 }
 
 TEST_F(Calls, a_new_leader_where_the_game_reports_none) {

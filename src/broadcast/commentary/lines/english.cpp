@@ -4,6 +4,7 @@
 
 #include <array>
 #include <span>
+#include <utility>
 
 namespace commentary {
 
@@ -21,13 +22,16 @@ std::string english_ordinal_words(std::uint16_t position) {
     return fmt::format("{}-{}", ten, small.at(position % 10U));
 }
 
-std::string place_count_words(std::uint16_t count) {
+std::string counted(int count, std::string_view unit) {
     constexpr std::array<std::string_view, 11> small{"zero", "one",   "two",   "three", "four", "five",
                                                      "six",  "seven", "eight", "nine",  "ten"};
-    const std::string_view unit = count == 1 ? "place" : "places";
-    if (count < small.size()) return fmt::format("{} {}", small[count], unit);
-    return fmt::format("{} {}", count, unit);
+    const std::string_view ending = count == 1 ? "" : "s";
+    if (std::cmp_less(count, small.size()))
+        return fmt::format("{} {}{}", small.at(static_cast<std::size_t>(count)), unit, ending);
+    return fmt::format("{} {}{}", count, unit, ending);
 }
+
+std::string place_count_words(std::uint16_t count) { return counted(count, "place"); }
 
 std::string gap_seconds_text(std::int32_t ms) { return fmt::format("{:.1f}", ms / 1000.0); }
 
