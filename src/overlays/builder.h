@@ -21,7 +21,7 @@ namespace overlays {
 struct BuilderHooks {
     std::function<bool()> stream_listens = [] { return false; };
     std::function<void(std::string json)> stream;  // all feeds, on every tick while somebody listens
-    std::function<void(const Moment&, const Memory&)> commentary;
+    std::function<void(const Moment&, Memory&)> commentary;
     std::function<void()> safety_car_stopped;  // by a change of session
 };
 

@@ -29,6 +29,7 @@ struct Memory {
         StoppedCars stopped;
         Retired retired;
         PitStops pit_stops;
+        std::set<std::int32_t> disqualified;  // by the stewards
     } session;
     RaceEvents events;
     Subtitle subtitle;

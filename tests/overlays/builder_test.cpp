@@ -1022,6 +1022,14 @@ TEST_F(Feeds, a_car_is_told_as_stopped_until_it_drives_on) {
     EXPECT_FALSE(told(150, 30));
 }
 
+TEST_F(Feeds, the_leaderboard_marks_whom_the_stewards_have_disqualified) {
+    hooks.commentary = [](const Moment&, Memory& memory) { memory.session.disqualified = {2}; };
+    for (const std::int32_t id : {1, 2, 3}) add_car(id, id);
+    run();
+    const auto tower = *feed<TimingTowerData>("timing_tower");
+    for (const TimingTowerEntry& row : tower.entries) EXPECT_EQ(row.is_disqualified, row.id == 2) << row.id;
+}
+
 TEST_F(Feeds, who_stands_on_the_track_fights_nobody_and_is_out_once_he_is_gone) {
     tick.spectator = true;
     frame.session.session_type = telemetry::session_type::race;

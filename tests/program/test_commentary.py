@@ -122,6 +122,12 @@ class Commentary(Booth):
         stop = wait_until(lambda: self.calls("pit_entry") + self.calls("pit_exit"), 300, "the stop")
         self.assertRegex(stop[0]["text"], "(?i)drive-through")
 
+        self.join("viewer")
+        disqualified = drive_through | {"id": "2", "command": "disqualified", "label": "DSQ", "label_long": "Disqualified"}
+        self.assertTrue(self.answer("/api/race-control/publish-penalty", disqualified, pin=PIN)["ok"])
+        self.wait_for_cars("viewer", 1)
+        wait_until(lambda: self.feed("viewer", "timing_tower")["entries"][0]["is_disqualified"], what="his mark on the leaderboard")
+
     def test_what_is_heard(self):
         program = self.program
         self.assertEqual(program.command("commentary_test_voice", speaker="lead"), 1.76)

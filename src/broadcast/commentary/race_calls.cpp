@@ -218,4 +218,11 @@ void RaceCalls::penalties_polled(const broadcast::PollResponse& answer) {
     (*state_.lock())->stewards.penalties_polled(answer);
 }
 
+std::optional<std::set<std::int32_t>> RaceCalls::disqualified() {
+    const auto state = state_.try_lock();
+    if (!state) return std::nullopt;
+    const std::set<std::uint16_t>& cars = (*state)->stewards.disqualified();
+    return std::set<std::int32_t>(cars.begin(), cars.end());
+}
+
 }

@@ -24,6 +24,7 @@ public:
     void step(const RaceFacts& facts);
     [[nodiscard]] const std::vector<Penalty>& penalties() const { return penalties_; }
     void time_penalties_told();  // they are added at the end: there is no more to say of them
+    [[nodiscard]] const std::set<std::uint16_t>& disqualified() const { return disqualified_; }
     [[nodiscard]] bool has_disqualified(std::uint16_t car) const { return disqualified_.contains(car); }
     [[nodiscard]] bool has_disqualified(const overlays::Car& car) const;
     // With time added, or a penalty that he has not served, he may lose places when everybody is home.

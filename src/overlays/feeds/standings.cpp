@@ -63,7 +63,8 @@ std::optional<std::string> standings_gap_text(const Field& field, const Car& car
 }
 
 std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& blue_flags,
-                                            const StoppedCars& stopped, const std::vector<Car>& retired) {
+                                            const StoppedCars& stopped, const std::vector<Car>& retired,
+                                            const std::set<std::int32_t>& disqualified) {
     if (now.field.cars.empty()) return std::nullopt;
     TimingTowerData tower{.track_name = now.frame.track,
                           .entries = {},
@@ -77,6 +78,7 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
         if (!entry.gap_ms && !tower.entries.empty()) entry.gap_ms = now.field.interval(car);
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);
+        entry.is_disqualified = disqualified.contains(car.id);
         tower.entries.push_back(std::move(entry));
     }
     for (const Car& car : retired) {

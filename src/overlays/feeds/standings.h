@@ -13,6 +13,7 @@ struct TimingTowerEntry {
     float lap_distance = 0;
     bool stopped = false, focused = false, blue_flag = false;
     bool is_out = false;  // he has given up
+    bool is_disqualified = false;
 };
 constexpr auto description(Of<TimingTowerEntry>) {
     using R = TimingTowerEntry;
@@ -21,7 +22,8 @@ constexpr auto description(Of<TimingTowerEntry>) {
                   field<&R::car_model>(), field<&R::car_class>(), field<&R::tyre>(),
                   field<&R::class_position>(), field<&R::delta_to_leader_ms>(), field<&R::laps_behind>(),
                   field<&R::gap_ms>(), field<&R::pit>(), field<&R::lap_distance>(), field<&R::stopped>(),
-                  field<&R::focused>(), field<&R::blue_flag>(), field<&R::is_out>());
+                  field<&R::focused>(), field<&R::blue_flag>(), field<&R::is_out>(),
+                  field<&R::is_disqualified>());
 }
 
 struct TimingTowerData {
@@ -105,7 +107,8 @@ constexpr auto description(Of<TrackMapData>) {
 
 [[nodiscard]] std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& blue_flags,
                                                           const StoppedCars& stopped,
-                                                          const std::vector<Car>& retired);
+                                                          const std::vector<Car>& retired,
+                                                          const std::set<std::int32_t>& disqualified);
 [[nodiscard]] std::optional<StandingsData> standings(const Moment& now);
 [[nodiscard]] std::optional<MarqueeData> broadcast_marquee(const Moment& now);
 [[nodiscard]] std::optional<TrackMapData> track_map(const Moment& now, const StoppedCars& stopped);

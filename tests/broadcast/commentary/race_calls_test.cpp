@@ -460,6 +460,7 @@ TEST_F(Calls, praise_nobody_who_is_disqualified) {
     report(Type::Accident, 4);
     run_until(80);
     EXPECT_EQ(count("accident"), 1);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(4)));
 }
 
 TEST_F(Calls, the_podium_before_a_lapped_car) {

@@ -2038,6 +2038,7 @@ export interface TimingTowerEntry {
   focused: boolean;
   blue_flag: boolean;
   is_out: boolean;
+  is_disqualified: boolean;
 }
 export interface TireData {
   core_temp: [number, number, number, number];

@@ -8,7 +8,7 @@ const cars = names.map((name, id) => ({
   car_class: id % 4 === 3 ? "GT4" : "GT3", class_position: null, tyre: "dry", last_lap: "2:18.443", best_lap: "2:17.902",
   last_lap_ms: 138_443 - id * 310, best_lap_ms: 137_902 + id * 180, delta_to_leader_ms: id * 1840, laps_behind: 0, gap_ms: 600 + ((id * 730) % 2400),
   gap_to_player: (4 - id) * 1.84, pit: Number(id === 8), in_pit: id === 8, lap_distance: 0.9 - id * 0.07, stopped: id === 11, focused: id === 4,
-  blue_flag: id === 10, is_out: false, gap: id ? `+${(id * 1.84).toFixed(3)}` : null, lap: 14, lane_ms: 52_000 + ((id * 4300) % 15_000),
+  blue_flag: id === 10, is_out: false, is_disqualified: false, gap: id ? `+${(id * 1.84).toFixed(3)}` : null, lap: 14, lane_ms: 52_000 + ((id * 4300) % 15_000),
 }));
 const wave = (shape: (turn: number) => number) => Array.from({ length: 150 }, (_, sample) => shape(sample / 16));
 const pedal = (value: number) => Math.min(Math.max(value, 0), 1);
