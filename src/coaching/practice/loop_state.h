@@ -68,9 +68,7 @@ struct LoopState {
     return advice.action == LoopAction::unwind_on_throttle ? Advice{LoopAction::no_steer_on_power} : advice;
 }
 // In a race, or what may be one, the driver is left alone about tenths.
-[[nodiscard]] inline bool is_racing(const LoopTick& tick) {
-    return tick.frame.session.is_race() || !tick.frame.session.session_type;
-}
+[[nodiscard]] inline bool is_racing(const LoopTick& tick) { return tick.frame.session.may_be_race(); }
 [[nodiscard]] inline Gearbox gearbox_of(const LoopTick& tick) { return {tick.game, tick.frame.car}; }
 [[nodiscard]] inline LapPlace car_place(const LoopState& loop, const LoopTick& tick) {
     return {loop.lap_epoch, tick.frame.distance};

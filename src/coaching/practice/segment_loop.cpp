@@ -49,7 +49,7 @@ void tell_queue(LoopState& loop, const LoopTick& tick) {
         loop.replan = true;
     }
     channel.active = tick.loop_active;
-    channel.unknown_session = !tick.frame.session.session_type;
+    channel.may_be_race = is_racing(tick);
     channel.ahead_of_reference = is_ahead_of_reference(tick, channel.ahead_of_reference);
     measure_tick(loop, tick);
 }

@@ -69,8 +69,7 @@ struct TickFacts {
 
     bool is_settling = false;  // the game has just connected or begun a session: nothing is recorded
 
-    // Some games do not tell.
-    [[nodiscard]] bool may_be_race() const { return race || !frame.session.session_type; }
+    [[nodiscard]] bool may_be_race() const { return race || frame.session.may_be_race(); }
 };
 
 // What the driver's car has been through, and what it is in

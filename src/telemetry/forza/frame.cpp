@@ -93,10 +93,12 @@ void Laps::follow(Fields datagram) {
     if (is_another_race(datagram)) {
         ++race_;
         lap_.reset();
+        has_only_led_ = true;
     } else if (datagram[d::race_time] < race_time_ - shortest_rewind) {
         ++rewinds_;
     }
     race_time_ = datagram[d::race_time];
+    has_only_led_ = has_only_led_ && datagram[d::race_position] <= 1;
     if (!lap_ || lap < *lap_) track_.reset();  // driven anew
     if (lap != lap_) begin_lap(datagram);
     if (!track_ || track_->ordinal != ordinal || (track_->name.layout && is_rejected(ordinal)))
@@ -156,6 +158,7 @@ TelemetryData car_frame(Fields datagram, const Laps& laps, const PitStop& stop) 
     fill_controls(frame, datagram);
     fill_wheels(frame, datagram);
     fill_times(frame, datagram);
+    frame.session.has_only_led = laps.has_only_led();
     frame.opponents.player_position = datagram[d::race_position];
     frame.opponents.player_best_lap_time_ms = driven_milliseconds(datagram[d::best_lap]);
     frame.is_in_pit = stop.is_in_box();

@@ -15,6 +15,7 @@ public:
     [[nodiscard]] const TrackName& track() const { return track_->name; }
     [[nodiscard]] std::uint64_t race() const { return race_; }  // counts those that began
     [[nodiscard]] std::uint32_t rewinds() const { return rewinds_; }
+    [[nodiscard]] bool has_only_led() const { return has_only_led_; }  // ... this one
 
 private:
     struct Track {
@@ -27,6 +28,7 @@ private:
     float race_time_ = 0;  // s
     std::uint64_t race_ = 0;
     std::uint32_t rewinds_ = 0;
+    bool has_only_led_ = true;
     std::optional<float> began_at_;  // m of the whole drive; none: nobody saw it
     bool began_at_line_ = false;     // and not on the grid
     std::optional<Track> track_;     // one and the same through a session

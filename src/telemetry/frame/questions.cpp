@@ -60,6 +60,8 @@ bool SessionContext::is_race() const {
     return session_phase == session_phase::pre_formation || session_phase == session_phase::formation_lap;
 }
 
+bool SessionContext::may_be_race() const { return is_race() || (!session_type && !has_only_led); }
+
 bool SessionContext::is_practice() const { return session_type && *session_type < session_type::qualifying; }
 
 bool SessionContext::tells_weather() const {

@@ -114,12 +114,14 @@ struct SessionContext {
     bool ends_for_each = false;  // ... and then for each car at its next crossing, wherever the leader is
     bool clocks_events = false;  // the frame's events carry the time of `session_elapsed_ms`
     bool tells_results = false;  // `session_phase` says when the result is final
+    bool has_only_led = false;   // in a game that names no kind of session: maybe he is alone
 
     // Questions that everybody asks of a session, answered once
     [[nodiscard]] std::optional<SessionKind> kind() const;  // none: the game names none
     [[nodiscard]] Rain rain() const;
     [[nodiscard]] Road road() const;  // for who chooses tyres. Who is only careful in the wet asks `is_wet`
     [[nodiscard]] bool is_race() const;
+    [[nodiscard]] bool may_be_race() const;  // some games do not tell
     [[nodiscard]] bool is_practice() const;
     [[nodiscard]] bool tells_weather() const;
     [[nodiscard]] bool is_wet() const;  // it rains, or the road is wet

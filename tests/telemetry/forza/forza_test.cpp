@@ -61,6 +61,20 @@ TEST_F(ForzaFrame, is_converted_exactly) {
     EXPECT_FALSE(read.delta_to_best_ms.is_told());
 }
 
+// The game names no kind of session.
+TEST_F(ForzaFrame, may_be_of_a_race_once_somebody_was_ahead) {
+    const auto may_be_race = [&](std::uint8_t place, float race_time) {
+        fields.set(Byte{302}, place);
+        fields.set(Number{296}, race_time);
+        laps.follow(Fields(bytes));
+        return car_frame(Fields(bytes), laps).session.may_be_race();
+    };
+    EXPECT_FALSE(may_be_race(1, 20));
+    EXPECT_TRUE(may_be_race(2, 30));
+    EXPECT_TRUE(may_be_race(1, 40)) << "he has won the place";
+    EXPECT_FALSE(may_be_race(1, 2)) << "another drive";
+}
+
 TEST_F(ForzaFrame, believes_a_track_that_is_as_long_as_it_should_be) {
     const LogCapture log;
     EXPECT_EQ(track_at(2, 0, 21), "forza_21");

@@ -57,7 +57,7 @@ struct LoopChannel {
     bool holds_back = false;   // only what cannot wait, as a result is owed
     bool owes_result = false;  // how the last corner went will follow in a moment
     bool ahead_of_reference = false;
-    bool unknown_session = false;
+    bool may_be_race = false;
     double tick_s = 1.0 / 30;
     std::size_t foci = 0;                         // corners that it is working on
     std::shared_ptr<const ReferenceTimes> times;  // absent: nothing is timed

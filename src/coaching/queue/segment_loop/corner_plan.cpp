@@ -11,7 +11,7 @@ namespace coaching {
 static std::size_t corner_cap(const QueueCore& queue) {
     constexpr std::size_t all = std::numeric_limits<std::size_t>::max();
     const LoopChannel& segment_loop = queue.segment_loop;
-    if (queue.situation.race || segment_loop.unknown_session) return (segment_loop.foci + 1) / 2;
+    if (queue.situation.race || segment_loop.may_be_race) return (segment_loop.foci + 1) / 2;
     return segment_loop.settings.coach_every_corner ? all : segment_loop.settings.corner_cap.value_or(all);
 }
 

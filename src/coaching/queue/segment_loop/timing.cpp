@@ -14,7 +14,7 @@ std::optional<double> seconds_until(const QueueCore& queue, const LapPlace& plac
 }
 
 double cadence_s(const QueueCore& queue) {
-    const double ticks = queue.situation.race || queue.segment_loop.unknown_session ? 3 : 2;
+    const double ticks = queue.situation.race || queue.segment_loop.may_be_race ? 3 : 2;
     return std::max(ticks * queue.segment_loop.tick_s, 0.1);
 }
 

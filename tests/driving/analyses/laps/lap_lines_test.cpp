@@ -188,6 +188,7 @@ TEST_F(LapLines, say_what_a_lap_was_worth) {
     lap.driven.was_out_lap = true;
     EXPECT_EQ(drive({35, 30, 30}), Keys{});
     tick.race = false;
+    frame.session.session_type = telemetry::session_type::practice;
     EXPECT_EQ(drive({35, 30, 30}), Keys{"lap.outlap_done"});
     const std::string out_lap = lines.waiting()[0].line.category;
     lap.driven.was_out_lap = false;
