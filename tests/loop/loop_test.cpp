@@ -573,7 +573,7 @@ TEST_F(Loop, who_begins_the_same_session_once_more_is_not_greeted_again) {
     coaching_state.session_context.set(driver);
     run(1900);
     EXPECT_EQ(log.count("[TEV_INTRO] Generated"), 1U);
-    EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 2U);
+    EXPECT_EQ(log.count("[SESSION_INTRO] Playing"), 1U);
 }
 
 TEST_F(Loop, the_greeting_opens_the_session_though_nobody_drives_yet) {

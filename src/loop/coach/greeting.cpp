@@ -41,7 +41,9 @@ void Greeting::reset(telemetry::SessionBreak why) {
     timer_.reset();
     is_due_ = false;
     session_since_.reset();
-    if (why == telemetry::SessionBreak::disconnected) intro_ = {};
+    if (why != telemetry::SessionBreak::disconnected) return;
+    intro_ = {};
+    introduced_in_.reset();
 }
 
 void Greeting::begin_anew(double now) {
@@ -58,9 +60,21 @@ coaching::SessionIntro::Outcome Greeting::say(MessageQueue& queue, const Moment&
                                               double now) {
     constexpr int sessions_that_say_it_all = 4;
     greet(queue, moment, has_an_aim, now);
+    if (begins_once_more(*moment.tick.frame, now)) {
+        intro_.done_at = now;
+        return coaching::SessionIntro::Outcome::already_done;
+    }
     const auto& driver = *moment.driver;
     const bool knows_track = driver && driver->track_sessions > sessions_that_say_it_all;
     return intro_.offer(moment.tick.settings->coaching, queue, moment.tick.frame->session, knows_track, now);
+}
+
+// After a crash in the first corner he needs no introduction.
+bool Greeting::begins_once_more(const telemetry::TelemetryData& frame, double now) {
+    constexpr double remembered_s = 600;
+    const std::pair session{frame.session.kind(), frame.track};
+    const bool is_recent = now - std::exchange(introduced_at_, now) < remembered_s;
+    return std::exchange(introduced_in_, session) == session && is_recent;
 }
 
 void Greeting::greet(MessageQueue& queue, const Moment& moment, bool has_an_aim, double now) {

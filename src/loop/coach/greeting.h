@@ -43,6 +43,7 @@ public:
 
 private:
     [[nodiscard]] bool knows(const Driver& driver) const;
+    [[nodiscard]] bool begins_once_more(const telemetry::TelemetryData& frame, double now);
     void greet(coaching::MessageQueue& queue, const Moment& moment, bool has_an_aim, double now);
 
     IntroTimer timer_;
@@ -52,7 +53,8 @@ private:
     Driver greeted_;
     std::string words_;  // the last ones
     // ... and in what session on which track
-    std::optional<std::pair<std::optional<telemetry::SessionKind>, std::string>> said_in_;
+    std::optional<std::pair<std::optional<telemetry::SessionKind>, std::string>> said_in_, introduced_in_;
+    double introduced_at_ = 0;
 };
 
 }

@@ -1,5 +1,6 @@
 #include "loop/coach/greeting.h"
 
+#include "coaching/queue/coach.h"
 #include "driving/sessions/driver_history.h"
 #include "settings/settings.h"
 #include "telemetry/frame/session_codes.h"
@@ -41,6 +42,27 @@ TEST_F(Opening, comes_on_the_grid) {
     EXPECT_EQ(at(0, in_box, driver), Due::before_other_lines);
     on_road.speed = 0;
     EXPECT_EQ(at(1, on_road, driver), Due::now);
+}
+
+TEST_F(Opening, introduces_him_once_to_a_race_that_begins_again_and_again) {
+    coaching::Coach coach;
+    const auto says = [&](double now) {
+        greeting.begin_anew(now);
+        const telemetry::FrameTick tick{.frame = std::make_shared<const telemetry::TelemetryData>(on_road),
+                                        .settings = std::make_shared<const settings::Config>(),
+                                        .now = now};
+        return greeting.say(coach.queue, {tick, nobody}, false, now)
+               == coaching::SessionIntro::Outcome::queued;
+    };
+    set_type(telemetry::session_type::race);
+    EXPECT_TRUE(says(10));
+    EXPECT_FALSE(says(80));
+    EXPECT_FALSE(says(500));
+    set_type(telemetry::session_type::practice);
+    EXPECT_TRUE(says(560));
+    EXPECT_TRUE(says(5000)) << "later in the evening";
+    greeting.reset(telemetry::SessionBreak::disconnected);
+    EXPECT_TRUE(says(1));
 }
 
 TEST_F(Opening, is_late_for_who_stays_unknown_and_waits_for_the_voice) {
