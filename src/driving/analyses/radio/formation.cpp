@@ -175,6 +175,9 @@ Formation::Line Formation::about_launch(const Tick& tick) {
 }
 
 Formation::Line Formation::about_cold_tyres(const Tick& tick) {
+    const auto& start = tick.frame.session.race_start;
+    const bool has_lap_to_warm_them = stage_ == Stage::formation_lap || (start && start->is_rolling);
+    if (!has_lap_to_warm_them || is_start_near(tick)) return std::nullopt;
     const auto now = mean_tyre_temperature(tick.frame);
     if (!now || *now >= no_grip_below(tick.frame, tick.game)
         || std::fabs(*now - told_temperature_.value_or(-100)) < 6)

@@ -173,9 +173,11 @@ TEST_F(StartOfRace, from_the_grid_to_the_first_corner) {
     tick.corners = std::make_shared<CornerList>(corners);
     EXPECT_EQ(drive(starting, 60), Keys{"formation.grid_launch"});
     EXPECT_EQ(text(), "Get ready for the start. Smooth on the throttle. 450 meters to the first corner.");
-    EXPECT_EQ(drive(starting, 60, 5), Keys{});
-    EXPECT_EQ(drive(starting, 60, 3), Keys{"formation.cold_tires"});
+    EXPECT_EQ(drive(starting, 60), Keys{}) << "nobody can warm them there";
+    frame.session.race_start = telemetry::RaceStart{.is_rolling = true};
+    EXPECT_EQ(drive(starting, 60), Keys{"formation.cold_tires"});
     EXPECT_EQ(drive(starting, 57), Keys{}) << "no news";
+    frame.session.race_start.reset();
     EXPECT_EQ(drive(formation_lap, 53), Keys{"warmup.rate_cooling"});
     EXPECT_EQ(drive(formation_lap, 70), Keys{"formation.tire_warmup"});
     EXPECT_EQ(drive(formation_lap, 86), Keys{"formation.tires_ready"});
