@@ -37,6 +37,7 @@
 #include "driving/analyses/laps/wet_patience.h"
 #include "driving/analyses/radio/formation.h"
 #include "driving/analyses/radio/position_strategy.h"
+#include "driving/analyses/radio/qualifying_place.h"
 #include "driving/analyses/radio/race_briefing.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/blue_flag.h"
@@ -275,6 +276,10 @@ constexpr std::array table{
                      .when = Radio::is_on,
                      .asks = {{{1, "race_awareness"}, {6, "level6_comms"}}}},
                     Sink::throttled),
+    analysis<QualifyingPlace>(
+        "qualifying_place", Cadence::after_laps,
+        {.lines = "level6_comms", .when = QualifyingPlace::matters, .asks = {{{6, "level6_comms"}}}},
+        Sink::direct),
     analysis<PositionStrategy>("position_strategy", Cadence::after_laps,
                                {.lines = "position_strategy",
                                 .when = PositionStrategy::is_on,

@@ -123,19 +123,20 @@ Radio::Line Radio::place_call(const Tick& tick) {
     const auto& news = place_.news();
     if (!news) return std::nullopt;
     pause_.start(tick.now);
-    const std::string_view key = key_of(*news, place_.was_place_old());
-    return Remark(
-        {.key = std::string(key),
-         .values = {{"pos", news->to},
-                    // Where several classes race, his screen shows another place.
-                    {"class",
-                     tick.place.car_class.empty() ? "" : tick.texts.translate("racefinish.in_class")}},
-         // Before whatever there is to say of the gaps: behind that it would be old.
-         .priority = Priority::high,
-         .expiry_s = 6,
-         .trigger = Trigger::radio_position,
-         .fingerprint = coaching::fingerprint(fmt::format("{}:{}", key, news->to))},
-        place_told(news->to));
+    return Remark(place_line(tick, key_of(*news, place_.was_place_old()), news->to), place_told(news->to));
+}
+
+CoachingMessage Radio::place_line(const Tick& tick, std::string_view key, std::int32_t place) {
+    return {.key = std::string(key),
+            .values = {{"pos", place},
+                       // Where several classes race, his screen shows another place.
+                       {"class",
+                        tick.place.car_class.empty() ? "" : tick.texts.translate("racefinish.in_class")}},
+            // Before whatever there is to say of the gaps: behind that it would be old.
+            .priority = Priority::high,
+            .expiry_s = 6,
+            .trigger = Trigger::radio_position,
+            .fingerprint = coaching::fingerprint(fmt::format("{}:{}", key, place))};
 }
 
 // Urgent ones do not wait for the pause to end.

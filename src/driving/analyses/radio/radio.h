@@ -9,6 +9,7 @@
 #include <limits>
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace driving {
 
@@ -25,6 +26,8 @@ struct Radio {
     [[nodiscard]] static WhenHeard place_told(std::int32_t place);
     // He calls the places: who else has something to say of them lets him go first.
     [[nodiscard]] static bool calls_places(const Tick& tick);
+    [[nodiscard]] static coaching::CoachingMessage place_line(const Tick& tick, std::string_view key,
+                                                              std::int32_t place);
     // "2 laps to go": each number is told once, whoever has something to say with it.
     [[nodiscard]] bool are_laps_news(std::int32_t laps) const { return laps < told_laps_; }
     [[nodiscard]] static WhenHeard laps_told(std::int32_t laps);

@@ -1,6 +1,7 @@
 #include "driving/analyses/radio/radio.h"
 
 #include "coaching/trigger.h"
+#include "driving/analyses/radio/qualifying_place.h"
 #include "driving/analyses/radio/race_briefing.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
@@ -399,6 +400,33 @@ TEST(RacePlace, with_several_classes_his_own_counts) {
     EXPECT_EQ(place.ahead.value().id, 3);
     EXPECT_FALSE(place.behind) << "in the pits";
     EXPECT_FALSE(place.leader) << "far away";
+}
+
+TEST_F(RaceRadio, in_qualifying_he_hears_what_his_time_was_worth) {
+    frame.session.session_type = telemetry::session_type::qualifying;
+    tick.race = false;
+    tick.qualifying = true;
+    QualifyingPlace analysis;
+    const auto hears = [&](std::int32_t place, std::optional<std::int32_t> best_ms) {
+        std::vector<std::string> heard;
+        for (int tenths = 0; tenths < 200; ++tenths, wait(0.1)) {
+            order_cars(place, 20);
+            tick.standings.player_best_lap_time_ms = best_ms;
+            tick.place = race_place(tick.standings);
+            for (const std::string& key : hear(analysis)) heard.push_back(key + " " + text());
+        }
+        return heard;
+    };
+    const auto told = [](const char* text) { return ElementsAre(std::string("radio.position_now ") + text); };
+    EXPECT_TRUE(QualifyingPlace::matters(tick));
+    EXPECT_THAT(hears(12, {}), IsEmpty());
+    EXPECT_THAT(hears(4, 90'000), told("You're P4."));
+    EXPECT_THAT(hears(5, 90'000), IsEmpty()) << "he drives, and can do nothing about it";
+    EXPECT_THAT(hears(3, 89'500), told("You're P3."));
+    frame.signs.has_finished = true;
+    EXPECT_THAT(hears(3, 89'500), told("You're P3."));
+    EXPECT_THAT(hears(4, 89'500), told("You're P4.")) << "somebody was still on his lap";
+    EXPECT_THAT(hears(4, 89'500), IsEmpty());
 }
 
 }
