@@ -21,7 +21,8 @@ struct GameCapabilities {
     bool cars_around = true;  // where they are beside the driver's
     bool slides = true;       // of which end, and how far
     bool sectors = true, damage = true;
-    bool litres = true;  // in the tank, and not only how full it is
+    bool penalties = true;  // and not only a disqualification
+    bool litres = true;     // in the tank, and not only how full it is
 };
 
 // Where a map, seen from above with x to the right, has to draw the game's z. The other way it is a mirror
@@ -67,7 +68,7 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::ACEvo,
      .id = "ac_evo",
      .display_name = "Assetto Corsa EVO",
-     .can = {.wheel_slip = true},
+     .can = {.wheel_slip = true, .penalties = false},
      .map_z = MapZ::down},
     {.kind = GameKind::RaceRoom,
      .id = "raceroom",
@@ -94,7 +95,12 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::Forza,
      .id = "forza",
      .display_name = "Forza Motorsport",
-     .can = {.wheel_slip = true, .cars_around = false, .sectors = false, .damage = false, .litres = false}},
+     .can = {.wheel_slip = true,
+             .cars_around = false,
+             .sectors = false,
+             .damage = false,
+             .penalties = false,
+             .litres = false}},
 }};
 
 constexpr const Game& game(GameKind kind) { return row_for(games, kind); }

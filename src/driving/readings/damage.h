@@ -32,6 +32,8 @@ namespace driving {
         {frame.car_damage_front, frame.car_damage_rear, frame.car_damage_left, frame.car_damage_right});
     return std::fmax(repair_seconds(frame), body_damage(worst, frame));
 }
+// Of the wings or the suspension: 0 is no matter, 2 is severe
+[[nodiscard]] inline int severity(float damage) { return damage > 15 ? 2 : damage > 5 ? 1 : 0; }
 inline constexpr float damaged_from = 10;  // it cannot be compared with a whole car any more
 
 }

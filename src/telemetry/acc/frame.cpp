@@ -75,11 +75,22 @@ std::int32_t lap_time(std::int32_t time) {
 // One number for each offence and what it costs
 Penalty penalty_of(std::uint8_t code) {
     constexpr std::array<std::uint8_t, 10> out{5, 11, 13, 15, 16, 17, 18, 20, 21, 22};
-    constexpr std::uint8_t lap_for_cutting = 6, lap_for_speeding = 12, time_at_the_flag = 14;
-    if (std::ranges::find(out, code) != out.end()) return Penalty::disqualification;
+    constexpr std::array<std::uint8_t, 3> drive_throughs{1, 7, 19};
+    constexpr std::uint8_t lap_for_cutting = 6, lap_for_speeding = 12, time_at_the_flag = 14, last_stop = 10;
+    const auto is_one_of = [code](const auto& codes) {
+        return std::ranges::find(codes, code) != codes.end();
+    };
+    if (code == 0) return Penalty::none;
+    if (is_one_of(out)) return Penalty::disqualification;
+    if (is_one_of(drive_throughs)) return Penalty::drive_through;
     if (code == lap_for_cutting || code == lap_for_speeding) return Penalty::best_lap;
     if (code == time_at_the_flag) return Penalty::added_time;
-    return code == 0 ? Penalty::none : Penalty::to_serve;
+    return code <= last_stop ? Penalty::stop_and_go : Penalty::to_serve;
+}
+// Each of the two offences has a stop of 10, 20 and 30 s.
+float stop_seconds(std::uint8_t code) {
+    constexpr int first = 2, of_next_offence = 6;
+    return static_cast<float>(10 * ((code - first) % of_next_offence + 1));
 }
 
 void fill_lap(TelemetryData& frame, const Pages& pages, float track_length) {
@@ -101,6 +112,8 @@ void fill_lap(TelemetryData& frame, const Pages& pages, float track_length) {
     frame.penalty_type = static_cast<std::uint8_t>(std::clamp(page[g::penalty], 0, 255));
     frame.penalty = penalty_of(frame.penalty_type);
     frame.penalty_time_seconds = page[g::penalty_time];
+    if (frame.penalty == Penalty::stop_and_go && frame.penalty_time_seconds <= 0)
+        frame.penalty_time_seconds = stop_seconds(frame.penalty_type);
     frame.surface_grip = page[g::surface_grip];
     frame.ideal_line_on = page[g::ideal_line];
     frame.setup_menu_visible = page[g::setup_menu_visible];

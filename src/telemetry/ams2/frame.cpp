@@ -132,6 +132,7 @@ void fill_race(TelemetryData& frame, Fields page) {
     tell_outcome(frame, static_cast<std::uint8_t>(status), disqualified - 2);
     frame.penalty_type = schedule == drive_through ? 1 : schedule == stop_and_go ? 2 : 0;
     tell_penalty(frame);
+    tell_service(frame, schedule == drive_through, schedule == stop_and_go);
     frame.game_session_status =
         page[page::game_state] == paused ? GameSessionStatus::Paused : GameSessionStatus::Active;
 }

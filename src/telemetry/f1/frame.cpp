@@ -86,6 +86,7 @@ void fill_lap(TelemetryData& frame, const Packets& packets) {
     tell_outcome(frame, has_finished(packets, packets.player()) ? 1 : static_cast<std::uint8_t>(result),
                  disqualified);
     tell_penalty(frame);
+    tell_service(frame, lap[l::drive_throughs] > 0, lap[l::stop_gos] > 0);
 }
 
 void fill_motion(TelemetryData& frame, const Packets& packets) {

@@ -210,6 +210,10 @@ bool TelemetryData::is_finished() const {
     return outcome != Outcome::open || session.session_finished(current_lap_time_ms);
 }
 
+bool TelemetryData::owes_penalty() const {
+    return penalty >= Penalty::to_serve && penalty <= Penalty::stop_and_go;
+}
+
 bool TelemetryData::before_race_start() const {
     return session.is_race() && session.session_phase >= session_phase::starting
            && session.session_phase <= session_phase::formation_lap;

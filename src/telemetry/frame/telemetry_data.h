@@ -27,9 +27,17 @@ enum class Sectors : std::uint8_t { the_games, thirds, none };
 // How the hybrid system gives its energy away
 enum class HybridMode : std::uint8_t { unknown, off, on, overtake };
 
-// What the driver has to do for it: serve it, or nothing, since it costs him time at the flag, his best lap,
-// or the race.
-enum class Penalty : std::uint8_t { none, to_serve, added_time, best_lap, disqualification };
+// What the driver has to do for it: serve it, in a way that not every game tells, or nothing, since it costs
+// him time at the flag, his best lap, or the race.
+enum class Penalty : std::uint8_t {
+    none,
+    to_serve,
+    drive_through,
+    stop_and_go,
+    added_time,
+    best_lap,
+    disqualification
+};
 
 // How the session has ended for the driver; open as long as he drives, or when the game does not tell
 enum class Outcome : std::uint8_t { open, finished, retired, disqualified };
@@ -255,6 +263,7 @@ struct TelemetryData {
     // No corner is that slow: he has spun, or stands.
     [[nodiscard]] bool is_below_cornering_speed() const;
     [[nodiscard]] bool is_finished() const;
+    [[nodiscard]] bool owes_penalty() const;  // and has to come in for it
     [[nodiscard]] bool before_race_start() const;
     [[nodiscard]] bool in_start_procedure() const;
     [[nodiscard]] bool driver_busy() const;           // hard on the brakes or in a fast corner

@@ -177,6 +177,7 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
     tell_outcome(frame, static_cast<std::uint8_t>(std::clamp(page[page::finish_status], 0, 255)),
                  disqualified);
     tell_penalty(frame);
+    tell_service(frame, page[page::drive_through] >= 0, page[page::stop_and_go] >= 0);
     frame.signs.has_finished = page[page::finish_status] == finished;
     const float fuel = page[page::fuel], tank = page[page::fuel_capacity], per_lap = page[page::fuel_per_lap];
     if (fuel >= 0) frame.fuel = fuel;

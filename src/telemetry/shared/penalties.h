@@ -24,4 +24,10 @@ inline void tell_penalty(TelemetryData& frame) {
     tell_penalty(frame, frame.outcome == Outcome::disqualified);
 }
 
+// ... and how it is served, unless there is one of each
+inline void tell_service(TelemetryData& frame, bool drive_through, bool stop_and_go) {
+    if (frame.penalty != Penalty::to_serve || drive_through == stop_and_go) return;
+    frame.penalty = drive_through ? Penalty::drive_through : Penalty::stop_and_go;
+}
+
 }

@@ -37,7 +37,11 @@ bool is_past(std::optional<double> time, double seconds, double now) {
 
 float front_damage(const Tick& tick) { return body_damage(tick.frame.car_damage_front, tick.frame); }
 
-int severity(float damage) { return damage > 15 ? 2 : damage > 5 ? 1 : 0; }
+std::string reminder_key(Penalty penalty, float seconds) {
+    if (penalty == Penalty::drive_through) return "incident.penalty_reminder_drive_through";
+    if (penalty == Penalty::stop_and_go) return "incident.penalty_reminder_stop";
+    return seconds > 0 ? "incident.penalty_reminder_time" : "incident.penalty_reminder_no_time";
+}
 
 // Whether it has become worse than what was told. A repair makes it news again.
 bool is_worse(float& told, float damage) {
@@ -139,29 +143,25 @@ void Incidents::look_at_dirt(const Tick& tick) {
 
 void Incidents::look_at_penalty(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
-    const auto line = [](float seconds, std::string_view with_time, std::string_view without_time,
-                         Priority priority) {
-        if (!(seconds > 0)) return incident(std::string(without_time), priority);
-        return incident(std::string(with_time), priority, 6, {{"secs", fmt::format("{:.0f}", seconds)}});
+    const auto line = [](std::string key, float seconds, Priority priority) {
+        return incident(std::move(key), priority, 6, {{"secs", fmt::format("{:.0f}", seconds)}});
     };
-    const auto tell = [&](CoachingMessage news) {
-        news.trigger = Trigger::post_incident_penalty;
-        waiting_.push_back(std::move(news));
+    const auto tell = [&](Penalty penalty, float seconds, Priority priority) {
+        waiting_.push_back(line(penalty_key(penalty, seconds), seconds, priority));
+        waiting_.back().trigger = Trigger::post_incident_penalty;
     };
     const auto added = penalty_.step(frame);
-    const Penalty penalty = frame.penalty;
-    if (penalty == Penalty::disqualification) {
+    if (frame.penalty == Penalty::disqualification) {
         if (std::exchange(is_disqualified_, true)) return;  // another flag had hidden the black one
-        return tell(incident("incident.disqualified", Priority::critical));  // nothing else is said any more
+        return tell(frame.penalty, 0, Priority::critical);  // nothing else is said any more
     }
-    if (added && penalty == Penalty::best_lap)
-        return tell(incident("incident.best_lap_deleted", Priority::high));
-    if (added) return tell(line(*added, "incident.penalty_time", "incident.penalty_no_time", Priority::high));
-    if (!waiting_.empty() || penalty != Penalty::to_serve || !is_past(last_line_at_, 60, tick.now)) return;
-    // A sum holds seconds that nobody serves: they are added at the flag.
-    const float to_serve = frame.penalties_add_up ? 0 : frame.penalty_time_seconds;
-    waiting_.push_back(line(to_serve, "incident.penalty_reminder_time", "incident.penalty_reminder_no_time",
-                            Priority::medium));
+    if (added) {
+        const bool comes_on_top = frame.penalties_add_up && *added > 0;  // of what he has to serve
+        return tell(comes_on_top ? Penalty::added_time : frame.penalty, *added, Priority::high);
+    }
+    if (!waiting_.empty() || !frame.owes_penalty() || !is_past(last_line_at_, 60, tick.now)) return;
+    const float seconds = penalty_seconds(frame);
+    waiting_.push_back(line(reminder_key(frame.penalty, seconds), seconds, Priority::medium));
 }
 
 void Incidents::say_next(const Tick& tick, Lines& lines) {

@@ -3,8 +3,14 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 namespace driving {
+
+// The text that tells of it. `seconds`: 0: none that the game tells
+[[nodiscard]] std::string penalty_key(telemetry::Penalty penalty, float seconds);
+// Of what the driver owes now. A sum holds seconds that nobody serves: they are added at the flag.
+[[nodiscard]] float penalty_seconds(const telemetry::TelemetryData& frame);
 
 // Notices a new penalty.
 class PenaltyWatch {

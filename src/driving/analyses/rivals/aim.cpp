@@ -30,9 +30,7 @@ bool needs_service(const Tick& tick) {
     return reach && tick.laps_to_go && *reach < *tick.laps_to_go && !tick.saves_fuel;
 }
 
-bool has_to_stop(const Tick& tick) {
-    return tick.frame.penalty == telemetry::Penalty::to_serve || needs_service(tick);
-}
+bool has_to_stop(const Tick& tick) { return tick.frame.owes_penalty() || needs_service(tick); }
 
 // The last place with points and the first one without are worth the most.
 Aim aim_of(const Tick& tick) {

@@ -108,23 +108,28 @@ TEST_F(AfterIncident, only_a_penalty_that_can_be_served_is_told_again) {
     const struct {
         telemetry::Penalty penalty;
         Keys heard;
-    } cases[] = {{to_serve, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
-                 {best_lap, {"incident.best_lap_deleted"}},
-                 {added_time, {"incident.penalty_no_time"}},
-                 {disqualification, {"incident.disqualified"}},
-                 {none, {}},
-                 {disqualification, {}}};
+    } cases[] = {
+        {to_serve, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
+        {drive_through, {"incident.penalty_drive_through", "incident.penalty_reminder_drive_through"}},
+        {stop_and_go, {"incident.penalty_stop", "incident.penalty_reminder_stop"}},
+        {best_lap, {"incident.best_lap_deleted"}},
+        {added_time, {"incident.penalty_no_time"}},
+        {disqualification, {"incident.disqualified"}},
+        {none, {}},
+        {disqualification, {}}};
     drive(1);
     for (const auto& [penalty, heard] : cases) {
         frame.penalty = penalty;
         frame.penalty_type = static_cast<std::uint8_t>(penalty);
         EXPECT_EQ(drive(100), heard) << int{frame.penalty_type};
     }
+    analysis = {};  // a session has only so many reminders
+    drive(1);
     frame.penalties_add_up = true;
-    frame.penalty = to_serve;
-    frame.penalty_type = 6;
+    frame.penalty = drive_through;
+    frame.penalty_type = 8;
     frame.penalty_time_seconds = 5;
-    EXPECT_EQ(drive(100), (Keys{"incident.penalty_time", "incident.penalty_reminder_no_time"}))
+    EXPECT_EQ(drive(100), (Keys{"incident.penalty_time", "incident.penalty_reminder_drive_through"}))
         << "a drive-through, and seconds that are added at the flag";
 }
 
