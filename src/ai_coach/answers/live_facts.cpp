@@ -144,7 +144,8 @@ std::optional<Summary::Place> place_of(const LiveFacts& live) {
 // The time that a race by laps may take at most is not when it ends.
 Summary::ToGo to_go(const LiveFacts& live) {
     const telemetry::SessionContext& session = live.frame.session;
-    Summary::ToGo to_go;
+    Summary::ToGo to_go{.is_untold =
+                            !session.total_race_laps && !session.time_remaining_ms && !live.frame.is_empty()};
     if (live.driving.laps_to_go > 0.0F && session.is_race() && !live.driving.end_is_guessed)
         to_go.laps = std::max(driving::whole_laps(*live.driving.laps_to_go), 1);
     const float minutes = session.time_remaining_ms.value_or(0) / 60'000;

@@ -195,7 +195,11 @@ std::string race_strategy(const LiveFacts& live, const SessionSummary& facts) {
     add_weather(section, live.frame.session);
     add_position(section, live.driving.place, facts.place ? facts.place->leader : std::nullopt);
     add_to_go(section, facts.to_go);
+    if (const auto laps = live.frame.session.total_race_laps; laps > 0)
+        section.add(fmt::format("Length of the race: {} laps", *laps));
     add_progress(section, live.frame.session, live.driving.green_at_ms);
+    for (const auto& [label, text] : {std::pair("Penalties", facts.penalty), {"Damage", facts.damage}})
+        if (!text.empty()) section.add(fmt::format("{}: {}", label, text));
     return section.text();
 }
 
@@ -205,7 +209,8 @@ std::optional<SessionSummary::Stop> next_stop(const LiveFacts& live, const Sessi
     using Plan = driving::FuelStopPlan::Kind;
     using ToTheEnd = SessionSummary::Fuel::ToTheEnd;
     const telemetry::TelemetryData& frame = live.frame;
-    if (!frame.session.is_race() || !live.is_in_car || frame.is_finished()) return std::nullopt;
+    const float to_go = live.driving.laps_to_go.value_or(frame.is_finished() ? 0 : 1);
+    if (!frame.session.is_race() || !live.is_in_car || to_go <= 0) return std::nullopt;
     if (frame.is_in_pit || frame.is_in_pit_lane) return std::nullopt;  // it depends on what he gets
     if (is_last_lap(live)) return Stop{too_late};
 

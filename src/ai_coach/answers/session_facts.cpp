@@ -2,12 +2,14 @@
 
 #include "ai_coach/answers/live_facts.h"
 #include "ai_coach/answers/setup_facts.h"
+#include "ai_coach/answers/told_by_game.h"
 #include "base/text.h"
 #include "base/texts.h"
 #include "coaching/levels.h"
 #include "coaching/practice/stored_lesson.h"
 #include "database/coaching/consistency.h"
 #include "database/corners/corner_performance.h"
+#include "database/driving/lap_points.h"
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
 #include "driving/analyses/laps/weakness_record.h"
@@ -88,8 +90,11 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, c
     const database::Layout layout{live.frame.track_layout};
     const auto lap =
         last_counted_lap(TRY(stored.read("session laps", database::get_session_laps, stored.session)));
-    const database::BestOf wanted{
-        .track = stored.track, .car = stored.car, .wet = live.frame.is_wet(), .layout = layout};
+    bool was_wet = live.frame.is_wet();  // it may have begun to rain since
+    if (lap.lap_id > 0)
+        was_wet = std::get<1>(
+            TRY(stored.read("weather of the lap", database::get_lap_time_and_wetness, lap.lap_id)));
+    const database::BestOf wanted{.track = stored.track, .car = stored.car, .wet = was_wet, .layout = layout};
     const auto best = TRY(stored.read("personal best", database::get_personal_best, wanted))
                           .value_or(database::PersonalBest{});
     facts.laps = lap.lap_number;
@@ -245,6 +250,12 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
                   .training = training_text(*from.coaching.training_plan.get())};
     TRY(add_laps(facts, stored, live, history));
     if (question.kind == VoiceCommand::Kind::free_form) facts.setup = known_of_setup(from, stored);
+    if (live.game && !frame->is_empty()) {
+        const names::Game& game = names::game(*live.game);
+        facts.penalty = penalty_text(*frame, game, from.texts);
+        facts.damage = damage_text(*frame, game, from.texts);
+        facts.rain = rain_text(*frame, from.texts);
+    }
     add_live_facts(facts, live);
     if (question.kind == VoiceCommand::Kind::corner)
         facts.corner = corner_passes(stored, live, question.corner);

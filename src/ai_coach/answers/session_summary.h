@@ -80,6 +80,7 @@ struct SessionSummary {
     // To the end of the session
     struct ToGo {
         std::optional<std::int32_t> laps, minutes;
+        bool is_untold = false;  // by this game
     };
 
     std::string time_of_day;  // "03:05 PM"
@@ -101,6 +102,8 @@ struct SessionSummary {
     std::optional<Stop> stop;  // none: not known
     Setup setup;
     ToGo to_go;
+    // What the game itself tells, in the driver's language; empty while it tells nothing at all
+    std::string penalty, damage, rain;
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;
     std::vector<std::string> recent_coaching;
     std::vector<float> live_values;  // speed, pedals, gear and the like, at the moment of the question

@@ -208,10 +208,15 @@ std::string setup_answer(const Summary::Setup& setup, Summary::Setup::Balance as
                           : texts.translate("voice.next_setup_file", {{"changes", setup.next_file}})});
 }
 
+std::optional<std::string> known(const std::string& text) {
+    return text.empty() ? std::nullopt : std::optional(text);
+}
+
 std::optional<std::string> to_go_answer(const Summary::ToGo& to_go, const Texts& texts) {
     const auto part = [&](const char* key, const char* name, std::optional<std::int32_t> count) {
         return count ? texts.translate(key, {{name, *count}}) : std::string();
     };
+    if (to_go.is_untold) return texts.translate("voice.not_told");
     if (!to_go.laps && !to_go.minutes) return std::nullopt;
     return sentences({part("voice.laps_to_go", "laps", to_go.laps),
                       part("voice.minutes_to_go", "minutes", to_go.minutes)});
@@ -231,6 +236,9 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case pressures:
         case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), topic == pressures, texts);
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
+        case penalty: return known(session->penalty);
+        case damage: return known(session->damage);
+        case rain: return known(session->rain);
         case leader: return leader_answer(*session, texts);
         case place: return place_answer(*session, texts);
         case setup: return setup_answer(session->setup, Balance::neither, texts);

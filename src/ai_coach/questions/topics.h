@@ -10,6 +10,9 @@ enum class Topic : std::uint8_t {
     pressures,
     tires,
     fuel,
+    penalty,
+    damage,
+    rain,
     leader,  // how far away he is
     place,   // or the cars around him
     setup,
@@ -23,8 +26,9 @@ enum class Topic : std::uint8_t {
     to_go,     // to the end of the session
 };
 constexpr auto description(Of<Topic>) {
-    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "leader", "place", "setup",
-                       "understeer", "oversteer", "focus", "lost_time", "pace", "stop", "strategy", "to_go");
+    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "penalty", "damage", "rain",
+                       "leader", "place", "setup", "understeer", "oversteer", "focus", "lost_time", "pace",
+                       "stop", "strategy", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:
