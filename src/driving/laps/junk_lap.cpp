@@ -25,6 +25,8 @@ std::optional<Exclusion> exclusion_of(const LapFacts& lap) {
     if (!is_from_grid && driven.is_pit_lap()) return Exclusion{"pit_lap", lap.pit_sectors};
     if (driven.lap_number <= 1 && (!driven.began_at_speed() || lap.is_race)) return Exclusion{"first_lap", 1};
     if (!driven.was_seen_whole) return Exclusion{"joined"};
+    const bool is_new_best = lap.best && driven.lap_time < *lap.best;  // the safety car came at its very end
+    if (lap.was_neutralized && !is_new_best) return Exclusion{"safety_car"};
     if (lap.best) {
         if (std::isfinite(*lap.best) && *lap.best > 0 && driven.lap_time > 1.5 * *lap.best)
             return Exclusion{"pace_vs_pb"};

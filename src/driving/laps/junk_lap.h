@@ -13,6 +13,7 @@ struct LapFacts {
     telemetry::DrivenLap driven;
     bool is_race = false;
     bool has_flashback = false;
+    bool was_neutralized = false;
     std::uint8_t pit_sectors = 0;
     std::optional<double> best;  // s, of the driver on this track in this car
     double reference = 0;        // s, the driver's pace in this session

@@ -98,6 +98,7 @@ void judge(Database& db, LapResult& lap) {
     lap.exclusion = exclusion_of({.driven = lap.driven,
                                   .is_race = lap.frame->session.is_race(),
                                   .has_flashback = lap.notes.has_flashback,
+                                  .was_neutralized = lap.notes.was_neutralized,
                                   .pit_sectors = lap.notes.activity.pit_sectors(),
                                   .best = time_to_beat(lap),
                                   .reference = lap.pace,

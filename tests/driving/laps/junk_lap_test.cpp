@@ -65,6 +65,17 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
          }),
          ""},
         {with([](LapFacts& lap) { lap.driven.was_seen_whole = false; }), "joined"},
+        {with([](LapFacts& lap) { lap.was_neutralized = true; }), "safety_car"},
+        {with([](LapFacts& lap) {
+             lap.was_neutralized = true;
+             lap.best.reset();
+         }),
+         "safety_car"},
+        {with([](LapFacts& lap) {
+             lap.was_neutralized = true;
+             lap.best = 95.1;
+         }),
+         ""},
         {with([](LapFacts& lap) {  // an oval of 850 m
              lap.driven.lap_time = 21;
              lap.best = 20.8;

@@ -623,6 +623,19 @@ TEST_F(LapsInStore, in_other_rain_the_session_is_the_reference) {
     EXPECT_TRUE(log.has("Pace back within 1.10x of weather-matched PB lap 1 (90.000s) on lap 4 (93.000s)"));
 }
 
+TEST_F(LapsInStore, a_lap_behind_the_safety_car_is_no_best_one) {
+    const auto bests_after_lap_of = [&](int last_sector_ms) {
+        drive_lap({35'000, 35'000, last_sector_ms});
+        drive(0.1);
+        return all<double>("SELECT best_lap_time FROM personal_bests");
+    };
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_EQ(bests_after_lap_of(33'000), std::vector<double>());
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    EXPECT_EQ(bests_after_lap_of(34'000), std::vector<double>()) << "it was still out when the lap began";
+    EXPECT_EQ(bests_after_lap_of(35'000), std::vector{105.0});
+}
+
 struct BestLaps : LapsInStore {
     // One that is known from before
     void SetUp() override {
