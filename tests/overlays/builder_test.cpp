@@ -2,6 +2,7 @@
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/driving_snapshot.h"
 #include "overlays/builder_bench.h"
+#include "overlays/feeds/car.h"
 #include "overlays/feeds/session.h"
 #include "overlays/feeds/standings.h"
 #include "simulator/floats.h"
@@ -117,6 +118,15 @@ TEST_F(Feeds, tell_the_speed_of_a_car_that_nobody_drives_only_to_viewers) {
         run();
         EXPECT_EQ(feed<SpeedometerData>("speedometer").has_value(), is_stream);
     }
+}
+
+TEST_F(Feeds, the_car_in_the_picture_has_a_speed_before_it_has_a_place) {
+    tick.spectator = true;
+    frame.opponents.focused_car_id = 2;
+    add_car(1, 1).speed = 180;
+    add_car(2, 0).speed = 240;
+    run();
+    EXPECT_EQ(feed<LiveTelemetryData>("live_telemetry")->speed, 240);
 }
 
 TEST(Balance, is_how_far_the_wheels_slide_and_not_what_the_pedals_do) {
@@ -477,8 +487,10 @@ TEST_F(Gaps, are_none_until_the_race_has_begun) {
         add_car(place, place).delta_to_leader_ms = behind;
     frame.session.session_type = telemetry::session_type::race;
     frame.session.session_phase = telemetry::session_phase::formation_lap;
+    cars()[0].gap_to_player_seconds = -247.8F;  // he is in the other half of the lap
     run();
     EXPECT_EQ(tower(), (std::vector<std::string>{"- -", "- -", "- -"}));
+    EXPECT_FALSE(feed<StandingsData>("standings")->rows[0].gap_to_player);
     EXPECT_FALSE(feed<DriverComparisonData>("driver_comparison")) << "nobody fights";
 }
 
@@ -738,6 +750,7 @@ TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
     const auto rows = *feed<std::vector<RaceEvent>>("race_events");
     ASSERT_EQ(rows.size(), 1U);
     EXPECT_EQ(rows[0].driver1, "Driver 1");
+    EXPECT_EQ(rows[0].timestamp, "") << "the game has told no time";
     frame.session.session_type = telemetry::session_type::race;
     frame.session.session_phase = telemetry::session_phase::over;  // the others still come home
     run();

@@ -79,9 +79,10 @@ std::optional<DamageData> damage_indicator(const Moment& now) {
 }
 
 std::optional<LiveTelemetryData> live_telemetry(const Moment& now) {
-    const Car* car = now.field.focused();
-    return LiveTelemetryData{car ? car->speed.value_or(now.frame.speed) : now.frame.speed, now.frame.rpms,
-                             now.frame.throttle, now.frame.brake, shown_gear(now)};
+    const std::vector<Car>& cars = now.frame.opponents.opponents;  // the field has only those with a place
+    const auto car = std::ranges::find(cars, now.field.focused_id, &Car::id);
+    return LiveTelemetryData{car == cars.end() ? now.frame.speed : car->speed.value_or(now.frame.speed),
+                             now.frame.rpms, now.frame.throttle, now.frame.brake, shown_gear(now)};
 }
 
 }

@@ -1,5 +1,6 @@
 #include "overlays/feeds/events.h"
 
+#include "base/numbers.h"
 #include "base/row_for.h"
 #include "base/text.h"
 
@@ -14,7 +15,7 @@ RaceEvent stopped_car_race_event(const StoppedCars::Stop& stop) {
     constexpr std::uint64_t beyond_the_games_events = std::uint64_t{1} << 32;
     return {stop.id + beyond_the_games_events,
             RaceEventKind::stopped,
-            format_hms(stop.time_ms),
+            stop.time_ms ? format_hms(saturated<std::int32_t>(*stop.time_ms)) : "",
             "high",
             stop.driver,
             {},

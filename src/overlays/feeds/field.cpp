@@ -107,6 +107,7 @@ void forget_gaps(Field& field) {
         car.delta_to_leader_ms.reset();
         car.gap_to_front_ms.reset();
         car.laps_behind_leader.reset();
+        car.gap_to_player_seconds.reset();
     }
 }
 

@@ -246,8 +246,7 @@ std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telem
         Standing& standing = standing_.try_emplace(car.id, Standing{now}).first->second;
         if (standing.told || now - standing.since < std::chrono::seconds(5)) continue;
         standing.told = true;
-        stops.push_back(
-            {++count_, car.name, car.id, saturated<std::int32_t>(session.session_elapsed_ms.value_or(0))});
+        stops.push_back({++count_, car.name, car.id, session.session_elapsed_ms});
     }
     return stops;
 }

@@ -85,7 +85,8 @@ public:
     struct Stop {
         std::uint64_t id;
         std::string driver;
-        std::int32_t car_index, time_ms;
+        std::int32_t car_index;
+        std::optional<float> time_ms;  // on the session's clock, where the game tells it
     };
 
     // Answers those that have stopped just now.
