@@ -97,6 +97,10 @@ void SectorComparison::observe(const Tick& tick) {
     else if (!held_up_since_)
         held_up_since_ = tick.at;
 
+    is_neutralized_ |= tick.frame.session.is_neutralized();
+    const bool was_neutralized = is_neutralized_;
+    if (tick.sector) is_neutralized_ = false;
+
     const bool is_out_lap = tick.phase == telemetry::LapPhase::OutLap;
     if (is_out_lap) last_ = {};  // nor are those of the lap before it his now
     // The out lap's last sector may be told when the flying lap has begun.
@@ -112,7 +116,7 @@ void SectorComparison::observe(const Tick& tick) {
     best_before_ = best;
     last_[static_cast<std::size_t>(tick.sector->index)] = time;
     best_before_last_[static_cast<std::size_t>(tick.sector->index)] = best;
-    if (best && *best <= time) return;
+    if (best ? *best <= time : was_neutralized) return;
     best = time;
     log_info("[SECTOR] Session best S{}: {:.3f}s", tick.sector->index + 1, time);
 }

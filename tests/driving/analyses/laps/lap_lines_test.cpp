@@ -43,6 +43,13 @@ TEST_F(SectorLines, say_how_a_sector_compares) {
     EXPECT_EQ(drive(31'000), Keys{}) << "on the way home";
 }
 
+TEST_F(SectorLines, compare_with_none_behind_the_safety_car) {
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    drive(34'000);
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    EXPECT_EQ(drive(30'000), Keys{"sector.first_baseline"});
+}
+
 TEST_F(SectorLines, begin_with_the_flying_lap_although_the_out_laps_last_one_comes_late) {
     tick.phase = telemetry::LapPhase::OutLap;
     comparison.observe(tick);
