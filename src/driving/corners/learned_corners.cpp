@@ -134,7 +134,7 @@ bool shows_all_corners(const LapResult& lap) {
     constexpr double slowest = 1.07;  // times the best
     const bool began_at_speed =
         !lap.exclusion || (lap.exclusion->reason != "pit_lap" && lap.exclusion->reason != "first_lap");
-    return began_at_speed && lap.driven.was_seen_whole
+    return began_at_speed && lap.driven.was_seen_whole && !lap.notes.was_neutralized
            && lap.driven.lap_time <= slowest * lap.session_best.value_or(lap.driven.lap_time);
 }
 

@@ -131,6 +131,13 @@ TEST_F(Corners, are_not_learned_from_a_lap_with_a_spin) {
     EXPECT_TRUE(log.has("for 'imola' from lap 4")) << "he spins on every lap";
 }
 
+TEST_F(Corners, are_not_learned_behind_the_safety_car) {
+    drive(practice, [this] {
+        if (frame.lap_number <= 1) frame.session.safety_car_status = telemetry::safety_car::full;
+    });
+    EXPECT_TRUE(log.has("Learned 17 corners for 'spa' from lap 2")) << log.text();
+}
+
 TEST_F(Corners, are_learned_anew_when_three_laps_agree) {
     know({corner(1, 300, 420), corner(2, 2400, 2600)});
     drive(practice);
