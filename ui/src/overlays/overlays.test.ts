@@ -169,6 +169,12 @@ test("the lap behind the flag is none of the race", async () => {
   expect(overlay.textContent).toContain("4 / 4");
 });
 
+test("a session whose elapsed time the game does not tell has no bar", async () => {
+  const bars = async (elapsed: string) =>
+    (await drawn("endurance_timer", { endurance_timer: { ...samples.endurance_timer!, elapsed } })).querySelectorAll("i").length;
+  expect([await bars("00:41:10"), await bars("00:00:00")]).toEqual([1, 0]);
+});
+
 test("the fuel to add is rounded up in gallons too", () => {
   expect(makeKit(() => "", "en-us", "imperial").fuelToAdd(39)).toBe("11 gal");
 });
