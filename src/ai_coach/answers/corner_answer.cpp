@@ -21,20 +21,20 @@ struct Phase {
     std::array<std::string_view, 3> too_fast, too_slow;
 };
 
-// Of equal bands the first is spoken of.
+// Of equal bands the first is spoken of: who is slow at the apex still is behind it.
 constexpr std::array phases{
     Phase{&Speeds::entry,
           {2, 5, 10},
           {"entry.minor_brake_harder", "entry.moderate_brake_harder", "entry.significant_brake_harder"},
           {"entry.minor_brake_softer", "entry.moderate_brake_softer", "entry.significant_brake_softer"}},
-    Phase{&Speeds::exit,
-          {2, 4, 8},
-          {fine, "exit.moderate_aggressive", "exit.significant_poor_line"},
-          {"exit.minor_late_throttle", "exit.moderate_timid", "exit.significant_late"}},
     Phase{&Speeds::apex,
           {1, 3, 6},
           {"apex.minor_underslowing", "apex.moderate_underslowing", "apex.significant_poorline"},
-          {"apex.minor_overslowing", "apex.moderate_overslowing", "apex.significant_overslowing"}}};
+          {"apex.minor_overslowing", "apex.moderate_overslowing", "apex.significant_overslowing"}},
+    Phase{&Speeds::exit,
+          {2, 4, 8},
+          {fine, "exit.moderate_aggressive", "exit.significant_poor_line"},
+          {"exit.minor_late_throttle", "exit.moderate_timid", "exit.significant_late"}}};
 
 struct Finding {
     std::size_t band = 0;

@@ -87,9 +87,10 @@ std::string focus_answer(const Summary& session, const Texts& texts) {
                            {advice, {"time", tenths(std::min(weakness.time_cost, 5.0F)) + "s"}});
 }
 
-std::string why_slow_answer(const Summary& session, const Texts& texts) {
+std::string why_slow_answer(Summary session, const Texts& texts) {
     if (!has_laps(session)) return texts.translate("voice.no_lap_yet");
     if (!has_advice(session)) return status_answer(session, texts);
+    session.sectors.reset();  // the last lap's worst need not be the one of that advice
     return sentences({status_answer(session, texts), focus_answer(session, texts)});
 }
 

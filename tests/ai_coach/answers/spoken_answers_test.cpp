@@ -71,7 +71,10 @@ TEST(SpokenAnswers, laps_and_weaknesses) {
         {why_slow, {.top_weakness = weakness(1)}, "voice.no_lap_yet"},
         {why_slow, {.last_lap = 90, .personal_best = 90}, "matching 1:30.0."},
         {why_slow,
-         {.last_lap = 90, .personal_best = 90, .top_weakness = weakness(1.23F)},
+         {.last_lap = 90,
+          .personal_best = 90,
+          .sectors = Sectors{{{30, 0.5F}, {30}, {30}}},
+          .top_weakness = weakness(1.23F)},
          "matching 1:30.0. Brake later 1.2s."},
     };
     for (const auto& [kind, session, expected] : cases) EXPECT_EQ(answer(kind, session), expected);
@@ -122,7 +125,8 @@ TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {
         {{-10, 0, 0}, "entry.moderate_brake_softer"},
         {{24, 0, 0}, "harder 24 km/h"},
         {{25, 0, 0}, "harder fmt.a_lot"},
-        {{0, -3, -3}, "exit.minor_late_throttle"},
+        {{0, -3, -3}, "apex.minor_overslowing"},
+        {{0, -1, -3}, "exit.minor_late_throttle"},
         {{0, 0, 8}, "exit.moderate_aggressive"},
         {{0, 0, -9}, "exit.significant_late"},
         {{0, 2, 3}, "apex.minor_underslowing"},

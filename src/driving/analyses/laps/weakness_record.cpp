@@ -30,8 +30,8 @@ WeaknessRecord record_of(const Weakness& weakness, const Texts& texts) {
             .impact_score = static_cast<float>(weakness.impact()),
             .locations = weakness.places,
             .recommendation = texts.translate(weakness.advice_key(),
-                                              {{"loc", where(weakness.places, texts)},
-                                               {"sev", texts.translate(how_bad(weakness.severity))}}),
+                                              {{"sev", texts.translate(how_bad(weakness.severity))}})
+                              + where(weakness.places, texts),
             .time_loss_capped = weakness.is_at_least};
 }
 
