@@ -79,11 +79,11 @@ Result<std::optional<PersonalBest>> get_personal_best(Database& db, const BestOf
 
 Result<std::optional<std::int64_t>> fastest_lap_here(Database& db, const TrackName& track,
                                                      const std::optional<std::string>& layout,
-                                                     std::optional<std::string_view> game) {
+                                                     std::optional<std::string_view> game, bool wet) {
     return db.first_row<std::int64_t>(
         "SELECT lap_id FROM personal_bests WHERE track_name = ?1 AND IFNULL(track_layout, '') = ?2 "
-        "AND IFNULL(game = ?3, 1) AND is_wet = 0 ORDER BY best_lap_time LIMIT 1",
-        track.folded(), layout.value_or(""), game);
+        "AND IFNULL(game = ?3, 1) AND is_wet = ?4 ORDER BY best_lap_time LIMIT 1",
+        track.folded(), layout.value_or(""), game, wet);
 }
 
 Result<bool> update_personal_best(Database& db, const BestCandidate& lap) {

@@ -36,10 +36,10 @@ struct BestOf {
     std::optional<Layout> layout = {};
     std::optional<std::string> game = {};  // none: the current one
 };
-// The fastest lap on this layout in the dry, in whatever car; none in a game that is not this one.
+// The fastest lap on this layout in such weather, in whatever car; none in a game that is not this one.
 Result<std::optional<std::int64_t>> fastest_lap_here(Database& db, const TrackName& track,
                                                      const std::optional<std::string>& layout,
-                                                     std::optional<std::string_view> game);
+                                                     std::optional<std::string_view> game, bool wet);
 // The one place that knows which lap is the driver's best.
 Result<std::optional<PersonalBest>> get_personal_best(Database& db, const BestOf& wanted);
 

@@ -108,7 +108,7 @@ bool learn_list(const Tick& tick, const LapResult& lap, std::span<const Telemetr
     if (!is_whole(frames, length)) return false;
     const std::vector<names::CornerDefinition> corners = detect_corners(frames);
     const LearnedList list{{tick.track.key}, tick.frame.track_layout, std::string(names::game(tick.game).id)};
-    if (!tick.corners->learned) {
+    if (!tick.corners->learned || tick.references.was_always_wet) {
         if (corners.empty()) return false;
         log_info("[CORNERS] Learned {} corners for '{}' from lap {} ({} samples)", corners.size(),
                  tick.track.key, lap.driven.lap_number, frames.size());
@@ -156,9 +156,12 @@ CornerLessons learn_corners(const Tick& tick, const LapResult& lap, Database& db
         log_info("Corner detection: skipping pit lap ({} samples, car entered the pit lane)", frames.size());
         return {};
     }
+    // In the wet they begin earlier, and are slower: better than none, until the first dry lap.
+    const bool is_worth_learning = !tick.wet || tick.corners->corners.empty();
     return {.corrected = tick.corners->learned ? std::nullopt : correct_directions(tick, frames, db),
-            .stored_another_list = shows_all_corners(lap) && !is_spoilt_by_spin(tick, lap, frames)
-                                   && !tick.wet && learn_list(tick, lap, frames, db)};
+            .stored_another_list = is_worth_learning && shows_all_corners(lap)
+                                   && !is_spoilt_by_spin(tick, lap, frames)
+                                   && learn_list(tick, lap, frames, db)};
 }
 
 }

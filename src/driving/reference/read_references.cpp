@@ -61,8 +61,12 @@ void read_consumption(References& references, const ReferencesFor& driven, Datab
 }
 
 void read_fastest_lap(References& references, const ReferencesFor& driven, Database& db) {
-    const auto lap =
-        fastest_lap_here(db, {driven.track}, driven.layout, db.last_game()).value_or(std::nullopt);
+    const auto fastest = [&](bool wet) {
+        return fastest_lap_here(db, {driven.track}, driven.layout, db.last_game(), wet)
+            .value_or(std::nullopt);
+    };
+    const auto lap = fastest(false);
+    references.was_always_wet = !lap && fastest(true);
     if (!lap || (references.fastest_here && references.fastest_here->lap_id == *lap)) return;
     const auto frames = get_lap_samples(db, *lap).value_or(std::vector<telemetry::TelemetryData>());
     references.fastest_here = {*lap, detect_corners(in_one_turn(frames))};

@@ -34,6 +34,7 @@ struct References {
     std::shared_ptr<const LapGears> gears;  // of that lap
 
     std::optional<FastestLap> fastest_here;
+    bool was_always_wet = false;  // on all laps here so far
 
     // Where the driver braked on the best lap
     database::LapBrakePoints brake_points;

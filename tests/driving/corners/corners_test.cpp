@@ -114,6 +114,19 @@ TEST_F(Corners, appear_after_the_first_clean_lap) {
     }
 }
 
+TEST_F(Corners, of_wet_laps_hold_until_the_first_dry_one) {
+    constexpr float slower = 0.95F;
+    const auto speeds = [this] { return all<float>("SELECT apex_speed FROM learned_corners"); };
+    drive(practice, [this] {
+        frame.session.wetness = 0.8F;
+        frame.speed *= slower;
+    });
+    const std::vector<float> wet = speeds();
+    ASSERT_EQ(wet.size(), apexes.size());
+    drive(practice);
+    EXPECT_NEAR(speeds().front(), wet.front() / slower, 1);
+}
+
 // The way out of it looks like a corner, and everything behind it would have the wrong number.
 TEST_F(Corners, are_not_learned_from_a_lap_with_a_spin) {
     const auto spin_until = [this](int last) {
