@@ -2,8 +2,9 @@
 
 #include "base/statistics.h"
 
+#include <algorithm>
 #include <cmath>
-#include <utility>
+#include <numeric>
 
 namespace coaching {
 
@@ -28,28 +29,58 @@ std::string_view measure_behind(LoopAction action) {
     }
 }
 
+void add_steps(const std::vector<double>& passes, std::vector<double>& steps) {
+    for (std::size_t i = 1; i < passes.size(); ++i) steps.push_back(std::fabs(passes[i] - passes[i - 1]));
+}
+
+// The widest one between passes, with several to either side. Who makes a mistake on some laps takes the
+// corner in two ways, and nothing lies between them.
+struct Gap {
+    double middle = 0, width = 0;
+};
+Gap widest_gap(std::vector<double> passes) {
+    constexpr std::size_t several = 2;
+    std::ranges::sort(passes);
+    Gap widest;
+    for (std::size_t i = several; i + several <= passes.size(); ++i)
+        if (const double width = passes[i] - passes[i - 1]; width > widest.width)
+            widest = {std::midpoint(passes[i - 1], passes[i]), width};
+    return widest;
+}
+
+// From each pass to the next. What lies between the two ways is no scatter: there, to the next of its own.
+double usual_step(const std::vector<double>& passes, double driven, double best) {
+    constexpr double apart = 4;
+    std::vector<double> all, low, high, own;
+    add_steps(passes, all);
+    const Gap gap = widest_gap(passes);
+    for (const double pass : passes) (pass < gap.middle ? low : high).push_back(pass);
+    add_steps(low, own);
+    add_steps(high, own);
+    const double step = median(all).value_or(0), own_step = median(own).value_or(step);
+    const bool is_the_other_way = (driven < gap.middle) != (best < gap.middle);
+    return is_the_other_way && gap.width > apart * own_step ? own_step : step;
+}
+
 }
 
 void Scatter::add(std::span<const CauseEvidence> pass) {
-    constexpr std::size_t most = 20;  // how he drove while he was learning the corner says nothing any more
+    constexpr std::size_t most = 21;  // how he drove while he was learning the corner says nothing any more
     for (const CauseEvidence& evidence : pass) {
-        const auto [measure, is_first] = measures_.try_emplace(evidence.name, Measure{evidence.value});
-        const double last = std::exchange(measure->second.last, evidence.value);
-        if (is_first) continue;
-        std::vector<double>& steps = measure->second.steps;
-        if (steps.size() == most) steps.erase(steps.begin());
-        steps.push_back(std::fabs(evidence.value - last));
+        std::vector<double>& passes = passes_[evidence.name];
+        if (passes.size() == most) passes.erase(passes.begin());
+        passes.push_back(evidence.value);
     }
 }
 
 bool Scatter::explains(const SegmentCause& cause) const {
-    constexpr std::size_t fewest = 4;
+    constexpr std::size_t fewest = 5;
     constexpr double usual_steps = 3;  // nineteen in twenty passes are nearer to a good one
     const CauseEvidence* evidence = cause.delta ? cause.find(measure_behind(cause.advice.action)) : nullptr;
-    const auto measure = evidence ? measures_.find(evidence->name) : measures_.end();
-    if (measure == measures_.end() || measure->second.steps.size() < fewest) return false;
-    return std::fabs(evidence->value - evidence->reference.value_or(0))
-           <= usual_steps * *median(measure->second.steps);
+    const auto passes = evidence ? passes_.find(evidence->name) : passes_.end();
+    if (passes == passes_.end() || passes->second.size() < fewest) return false;
+    const double driven = evidence->value, best = evidence->reference.value_or(0);
+    return std::fabs(driven - best) <= usual_steps * usual_step(passes->second, driven, best);
 }
 
 }

@@ -13,11 +13,7 @@ public:
     [[nodiscard]] bool explains(const SegmentCause& cause) const;
 
 private:
-    struct Measure {
-        double last = 0;
-        std::vector<double> steps;  // from each of the last passes to the next
-    };
-    std::map<std::string_view, Measure> measures_;  // by the evidence's name
+    std::map<std::string_view, std::vector<double>> passes_;  // the last ones, by the evidence's name
 };
 
 }

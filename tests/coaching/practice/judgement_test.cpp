@@ -164,10 +164,15 @@ TEST(Scatter, what_differs_no_more_than_one_pass_from_the_next_is_no_advice) {
     EXPECT_TRUE(is_advice(346));
 
     scatter = {};
-    for (int pass = 0; pass < 30; ++pass) (void)is_advice(pass % 2 == 0 ? 325 : 345);
+    for (int pass = 0; pass < 30; ++pass) (void)is_advice(325 + 5 * (3 * pass % 5));
     EXPECT_FALSE(is_advice(340));
     for (int pass = 0; pass < 15; ++pass) (void)is_advice(pass % 2 == 0 ? 339 : 341);
     EXPECT_TRUE(is_advice(340)) << "he has become steady";
+
+    scatter = {};
+    for (int pass = 0; pass < 12; ++pass) (void)is_advice((pass % 3 == 0 ? 321 : 345) + pass % 2);
+    EXPECT_TRUE(is_advice(344)) << "a mistake on two laps of three is no scatter";
+    EXPECT_FALSE(is_advice(322));
 }
 
 TEST(LoopLines, a_gear_that_a_truck_calls_the_same_is_no_advice) {
