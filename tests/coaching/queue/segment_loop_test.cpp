@@ -334,6 +334,14 @@ TEST_F(SegmentLoop, every_wording_has_its_turn_and_is_explained) {
                                           "Well done. Every metre on the straight is free."));
 }
 
+TEST_F(SegmentLoop, feedback_is_not_explained_into_the_next_braking_zone) {
+    drive_to(2850);
+    CoachingMessage better = after_corner(1, "", 2);
+    better.segment_loop->why_key = "loop.why.brake_later";
+    offer(better);
+    EXPECT_THAT(drive_to(3000), ElementsAre(testing::AnyOf("Better.", "Quicker.", "Well done.")));
+}
+
 TEST_F(SegmentLoop, gives_way_in_a_battle) {
     drive_to(500);
     offer(before_corner(1));

@@ -102,8 +102,9 @@ void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wor
         line.text = compose(queue, line, wordings);
     }
     if (repeats_itself(queue, line)) return begin_text(line);
-    if (is_why(line) && line.segment_loop->on_straight)
-        line.segment_loop->short_text = compose(queue, line, std::span(wordings).first(2));
+    const std::size_t least = is_why(line) ? 2 : 1;
+    if (wordings.size() > least && (is_why(line) || is_feedback(line)))
+        line.segment_loop->short_text = compose(queue, line, std::span(wordings).first(least));
     line.segment_loop->wordings = std::move(wordings);
 }
 
@@ -153,7 +154,7 @@ void word_segment_line(QueueCore& queue, CoachingMessage& line, const std::vecto
 // First the gear goes, then how it should feel.
 void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
     LoopLine& own = *line.segment_loop;
-    if (is_why(line) && !own.short_text.empty() && action_line_overruns(queue, line, line_seconds(line)))
+    if (!own.short_text.empty() && action_line_overruns(queue, line, line_seconds(line)))
         begin_text(line, std::exchange(own.short_text, {}));
     if (!is_instruction(line) || own.wordings.empty()) return;
     const ApproachTarget& corner = *own.target;
@@ -166,7 +167,12 @@ void shorten_to_fit(QueueCore& queue, CoachingMessage& line) {
         choose_words(queue, line, std::vector(own.wordings));
     }
     const double full_s = line_seconds(line);
-    if (loop_form(line.key) != full_form || available_s >= full_s) return;
+    if (available_s >= full_s) return;
+    if (loop_form(line.key) == short_form) {
+        // Its place may have been found for other words.
+        if (queue.shortest_line_seconds(line) <= available_s) choose_words(queue, line);
+        return;
+    }
     log_info("[LOOP] CVX-6263 short before-line segment={} epoch={} full_s={:.1f} available_s={:.1f}",
              corner.segment, corner.lap_epoch, full_s, available_s);
     queue.segment_loop.memory.shortened[corner.segment] = corner.lap_epoch;
