@@ -194,4 +194,5 @@ test.each([
   ["Deine beste Runde war 1:05.432.", "Deine beste Runde war 1:05.432."],
   ["Noch 13.1 Runden. Es fehlen 2.5.", "Noch 13,1 Runden. Es fehlen 2,5."],
   ["Version 1.10.3", "Version 1.10.3"],
+  ["Malmedy : 14 km/h moins vite.", "Malmedy\u00a0: 14 km/h moins vite."],
 ])("the coach's words are shown as the page writes figures: %s", (said, shown) => expect(kit.prose(said)).toBe(shown));
