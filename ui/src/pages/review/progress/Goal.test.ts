@@ -9,7 +9,7 @@ import Goal from "./Goal.svelte";
 test("a slip of typing does not replace the goal", async () => {
   const { asked } = play({ ...everything, set_user_goal: null });
   await settings.start();
-  render(Goal, { combo: {}, sessions: [{ best_lap_time: 149.1 }], changed: () => {} } as never);
+  render(Goal, { combo: {}, sessions: [], best: 149.1, changed: () => {} } as never);
   const set = async (time: string) => {
     await fireEvent.input(screen.getByRole("textbox"), { target: { value: time } });
     await fireEvent.click(screen.getByText("Set"));
