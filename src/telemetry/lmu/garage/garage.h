@@ -18,6 +18,7 @@ struct LoadedCar {
     std::optional<GarageValue> brake_balance, fuel_level;
     std::optional<Wheels> cold_pressures;  // psi
     std::optional<bool> fixed_setup_race;
+    std::shared_ptr<const GarageValues> settings;  // that it drives with; null until it has been asked
 };
 
 // Whom an answer of the game is for. One that comes when the car or the session has changed is dropped.

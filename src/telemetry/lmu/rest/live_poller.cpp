@@ -198,6 +198,8 @@ void LivePoller::take_weather(const Json& answer) {
 
 void LivePoller::take_garage(const Json& answer) {
     const GarageValues values = garage_values(answer);
+    garage_.store(visit_,
+                  [&](LoadedCar& car) { car.settings = std::make_shared<const GarageValues>(values); });
     const auto balance = value_of(values, brake_balance);
     if (!balance) {
         if (misses_balance_.is_due(clock_.now()))

@@ -59,6 +59,7 @@ TEST_F(LmuPoll, asks_page_after_page_and_publishes_what_they_say) {
     EXPECT_EQ(read.suspension_damage, Wheels{});
     EXPECT_EQ((*read.weather)[2][4]->sky, 2);
     EXPECT_EQ(garage.loaded("Blue 7")->brake_balance->text, "57.0:43.0");
+    EXPECT_TRUE(garage.loaded("Blue 7")->settings->contains("VM_BRAKE_BALANCE"));
 
     cycle(5s);
     cycle();
