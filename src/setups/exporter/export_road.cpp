@@ -51,11 +51,7 @@ public:
           car_(bench.car_of(seat_)),
           records_(bench.db, seat_) {
         if (garage_.tells_clicks) bench.lmu_setups.add_bias_points(car_.lmu, place_.setups_dir);
-        own_file_ = find_export_template(place_, car_.lmu);
-        // One of another track says less of the car than the garage does.
-        if (own_file_ && garage_.read_own_file
-            && (!car_.lmu.garage || own_file_->parent_path() == export_folder(place_)))
-            car_.own_file = garage_.read_own_file(*own_file_).value_or(SectionedSetup());
+        take_own_file(order.variant.wet);
         if (const auto garage = car_.lmu.garage_bias()) live_.brake_bias = garage->front;
     }
 
@@ -74,6 +70,15 @@ public:
     [[nodiscard]] bool has_committed() const { return has_committed_; }
 
 private:
+    void take_own_file(bool wet) {
+        own_file_ = find_export_template(place_, car_.lmu, wet);
+        car_.own_file = {};
+        // One of another track says less of the car than the garage does.
+        if (own_file_ && garage_.read_own_file
+            && (!car_.lmu.garage || own_file_->parent_path() == export_folder(place_)))
+            car_.own_file = garage_.read_own_file(*own_file_).value_or(SectionedSetup());
+    }
+
     // ---- the orders
 
     Result<Exported> for_a_session() {
@@ -127,6 +132,7 @@ private:
     // A file for a session that is not being driven: it has the findings, but nothing counts as applied.
     Result<Exported> companion(VariantKey variant, const RaceFacts& race, std::string_view strategy_label,
                                std::optional<bool> replaces_only_wet) {
+        take_own_file(variant.wet);
         const Draft draft = fresh_draft(variant, race, strategy_label);
         PassContext context{.car = car_, .variant = variant, .live_session = order_.session_id};
         const std::vector<Row> rows = records_.read_for_pass(context, {});

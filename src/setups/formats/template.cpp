@@ -41,9 +41,23 @@ std::vector<fs::path> drivers_files(const Garage& garage, const std::vector<fs::
     return files;
 }
 
+// "my RAIN", "spa_wet2", but not "Bahrain": no game's files say it alike.
+bool is_named_for_rain(const fs::path& file) {
+    constexpr std::array rain{"rain",   "wet",     "regen",   "nass",  "pluie",  "lluvia",
+                              "mojado", "pioggia", "bagnato", "chuva", "molhado"};
+    std::string name = lower_ascii(file.stem().string());
+    std::ranges::replace_if(
+        name, [](char each) { return each < 'a' || each > 'z'; }, ' ');
+    return std::ranges::any_of(words(name),
+                               [&](std::string_view word) { return std::ranges::count(rain, word) > 0; });
+}
+
 std::optional<fs::path> newest_of_car(const Garage& garage, const std::vector<fs::path>& folders,
-                                      const ExportPlace& place, const LmuCar& lmu) {
-    for (const fs::path& file : drivers_files(garage, folders)) {
+                                      const ExportPlace& place, const LmuCar& lmu, bool wet) {
+    std::vector<fs::path> files = drivers_files(garage, folders);
+    std::ranges::stable_partition(files,
+                                  [&](const fs::path& file) { return is_named_for_rain(file) == wet; });
+    for (const fs::path& file : files) {
         const Result<bool> fits = garage.is_of_car(file, place, lmu);
         if (fits.value_or(false)) return file;
         if (!fits) setup_log.info("[SETUP] Passing over a template: {}", fits.error().text);
@@ -65,15 +79,15 @@ Result<SectionedSetup> read_lmu_template(const fs::path& file) {
     return parse_lmu_setup_sections(TRY(text_of(file))).map_error(about(file, "IO error for"));
 }
 
-std::optional<fs::path> find_export_template(const ExportPlace& place, const LmuCar& lmu) {
+std::optional<fs::path> find_export_template(const ExportPlace& place, const LmuCar& lmu, bool wet) {
     const Garage* garage = garage_of(place.game);
     const auto folder = export_folder(place);
     if (!folder || !garage->is_of_car) return std::nullopt;
-    auto found = newest_of_car(*garage, {*folder}, place, lmu);
+    auto found = newest_of_car(*garage, {*folder}, place, lmu, wet);
     if (found || !garage->uses_files_of_other_tracks) return found;
     auto other_tracks = folders_in(place.setups_dir);
     std::erase(other_tracks, *folder);
-    return newest_of_car(*garage, other_tracks, place, lmu);
+    return newest_of_car(*garage, other_tracks, place, lmu, wet);
 }
 
 void LmuClassSetups::add_bias_points(LmuCar& car, const fs::path& setups_dir) {

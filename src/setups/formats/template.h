@@ -14,9 +14,11 @@ namespace setups {
 [[nodiscard]] Result<SectionedSetup> read_lmu_template(const std::filesystem::path& file);
 
 // The newest file in the folder of the export that reads, is of this car and is none of ours; in LMU then
-// the newest of its other tracks. AC EVO has none. `lmu` counts only in that game.
+// the newest of its other tracks. One that is named for the other weather comes last. AC EVO has none. `lmu`
+// counts only in that game.
 [[nodiscard]] std::optional<std::filesystem::path> find_export_template(const ExportPlace& place,
-                                                                        const LmuCar& lmu = {});
+                                                                        const LmuCar& lmu = {},
+                                                                        bool wet = false);
 
 // Each of the driver's files of an LMU car tells one point of its brake bias scale. They are read once.
 class LmuClassSetups {

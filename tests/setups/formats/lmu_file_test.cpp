@@ -128,6 +128,13 @@ TEST_F(LmuExport, TheTemplateIsTheNewestOfThisCarThatReads) {
               folder() / "lexus.svm");
 }
 
+TEST_F(LmuExport, ATemplateForTheOtherWeatherComesLast) {
+    const Path dry = save("Bahrain.svm", own_file), rain = save("my_RAIN2.svm", own_file);
+    EXPECT_EQ(find_export_template(place, lmu), dry);
+    save("newer.svm", own_file);
+    EXPECT_EQ(find_export_template(place, lmu, true), rain);
+}
+
 TEST_F(LmuExport, AMeasuredBiasIsWrittenOnceTheScaleIsKnown) {
     const auto bias = [&] { return std::string(exported().text("CONTROLS", "RearBrakeSetting").value()); };
     save("../Monza/other.svm", replace_all(own_file, "14//56.0:44.0", "46//48.0:52.0"));
