@@ -9,13 +9,13 @@ import Changed from "./Changed.svelte";
 import type { Change } from "./words";
 
 test.each([
-  ["cost time says that it was dropped", { taken_back: true }, "Dropped: your laps were slower"],
-  ["no setup file has was told to the driver", { applied_to_setup: null }, "Told to you on track"],
-])("a change that %s", async (_, more, words) => {
+  ["cost time says that it was dropped", { taken_back: true }, [true, false]],
+  ["no setup has was only told to the driver", { applied_to_setup: null }, [false]],
+])("a change that %s", async (_, more, dropped) => {
   const [first, second] = setups.get_applied_setup_changes as [Change, Change];
   play({ ...everything, get_applied_setup_changes: [{ ...first, ...more }, second] });
   await settings.start();
   const combo = { carName: first.car_name, trackName: first.track_name, game: first.game } as never;
   const { container } = render(Changed, { combo, pending: 0 });
-  await expect.poll(() => [...container.querySelectorAll("li")].map((row) => row.textContent?.includes(words))).toEqual([true, false]);
+  await expect.poll(() => [...container.querySelectorAll("li")].map((row) => row.textContent?.includes("Dropped: your laps were slower"))).toEqual(dropped);
 });
