@@ -47,7 +47,13 @@ void add_setups(Commands& commands) {
                      return plans;
                  });
     commands.add(In::order, "get_garage_setup",
-                 [](const setups::GarageSetup& in_garage) { return *in_garage.name.get(); });
+                 [](const setups::GarageSetup& in_garage) -> std::optional<std::string> {
+                     const auto file = in_garage.file.get();
+                     std::error_code unreadable;
+                     if (!std::filesystem::exists(*file, unreadable))
+                         return std::nullopt;  // he may delete it
+                     return file->stem().string();
+                 });
     commands.add<InGarage>(In::order, "lacks_base_setup",
                            [](const InGarage& asked, const setups::GarageSetup& in_garage) {
                                const auto seat = in_garage.has_no_baseline_for.get();

@@ -82,10 +82,10 @@ TEST_F(SetupEngineer, writes_one_file_on_joining_and_none_for_a_pause) {
 
 TEST_F(SetupEngineer, who_starts_the_game_again_gets_his_setup_again) {
     join();
-    EXPECT_EQ(*in_garage.name.get(), "Corvex Practice Dry 22C");
+    EXPECT_EQ(in_garage.file.get()->stem(), "Corvex Practice Dry 22C");
     is_running = false;
     run(10s);
-    EXPECT_EQ(*in_garage.name.get(), std::nullopt);
+    EXPECT_TRUE(in_garage.file.get()->empty());
     start_game();
     frame.session.ambient_temp = 25;
     join();
@@ -128,7 +128,7 @@ TEST_F(SetupEngineer, a_race_gets_both_weathers_its_fuel_and_fresh_tyres) {
     leave_pits();
     run(3s);
     join(session_type::race, 1800);
-    EXPECT_EQ(*in_garage.name.get(), "Corvex Race Dry 22C");
+    EXPECT_EQ(in_garage.file.get()->stem(), "Corvex Race Dry 22C");
     for (const char* name : {"Corvex Race Dry 22C.json", "Corvex Race Wet 22C.json"})
         EXPECT_NEAR(file(name).basic_setup.strategy.fuel, 43, 1) << name;
     EXPECT_EQ(file("Corvex Race Dry 22C.json").basic_setup.strategy.tyre_set, 2);

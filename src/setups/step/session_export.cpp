@@ -213,7 +213,7 @@ void take_answers(StepState& state) {
         const auto& [order, result] = *answer;
         state.session.awaits_answer = false;
         if (result && result->path) {
-            state.parts.in_garage.name.set(result->path->stem().string());
+            state.parts.in_garage.file.set(*result->path);
             state.parts.in_garage.has_no_baseline_for.set(std::nullopt);
             state.session.refused.reset();
             state.told_of_refusal = false;

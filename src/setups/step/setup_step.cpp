@@ -39,7 +39,7 @@ void have_prepared(const StepState& state, const TelemetryData& frame) {
 
 void forget_session(StepState& state, const FrameTick& tick) {
     state.session = {.began_at = tick.at, .began_on_lap = tick.frame->lap_number};
-    state.parts.in_garage.name.set(std::nullopt);
+    state.parts.in_garage.file.set(std::filesystem::path());
 }
 
 void take_seat(StepState& state, const FrameTick& tick) {
@@ -255,7 +255,7 @@ void game_has_gone(StepState& state) {
     state.session.lines = {};
     state.session.answers = make_channel<ExportAnswer>();
     state.session.awaits_answer = false;
-    state.parts.in_garage.name.set(std::nullopt);
+    state.parts.in_garage.file.set(std::filesystem::path());
 }
 
 void collect_evidence(StepState& state, const FrameTick& tick) {
