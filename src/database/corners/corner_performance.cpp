@@ -3,6 +3,7 @@
 #include "base/statistics.h"
 #include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
+#include "database/setups/snapshots.h"
 
 #include <algorithm>
 #include <cmath>
@@ -171,6 +172,7 @@ Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, 
          "AND (cp.game IS NULL OR cp.game = ?3) AND cp.car_name", "IN (SELECT value FROM json_each(?4)) AND",
          corner_is_current, "AND cp.corner_number > 0 AND IFNULL(l.excluded_from_coaching, 0) = 0",
          "AND cp.time_loss_vs_pb IS NOT NULL AND cp.abs_activation_pct IS NOT NULL",
+         "AND IFNULL(l.session_id, 0) NOT IN", sessions_on_another_setup,
          "AND cp.created_at >= ?5 ORDER BY cp.created_at DESC LIMIT ?6"},
         track.folded(), layout.value_or(""), db.last_game(), TRY(names_of_car(db, car.text)), since, limit);
 }

@@ -1,6 +1,7 @@
 #include "database/setups/issues.h"
 
 #include "database/driving/car_models.h"
+#include "database/setups/snapshots.h"
 #include "names/track_identity.h"
 
 namespace database {
@@ -239,8 +240,8 @@ Result<std::vector<SetupIssueRecord>> get_setup_issues(Database& db, const CarNa
         SELECT i.issue_id, i.session_id, i.setup_id, i.issue_type, i.severity, i.category, i.affected_area,
             i.description, i.recommendation, i.telemetry_evidence, i.created_at, i.acknowledged,
             MAX(0, MIN(i.confidence, 255)), i.lap_number, i.applied_at, i.applied_to_setup, i.source,
-            i.action_json, s.session_type, i.applied_after IS NOT NULL FROM)sql",
-         issues_of_a_car_on_a_track, "AND", issue_rules_are_current, R"sql(
+            i.action_json, s.session_type, i.applied_after IS NOT NULL, i.session_id IN)sql",
+         sessions_on_another_setup, "FROM", issues_of_a_car_on_a_track, "AND", issue_rules_are_current, R"sql(
         AND i.action_json IS NOT NULL AND i.unachievable_at IS NULL AND i.superseded_at IS NULL
         AND (i.applied_at IS NULL OR i.applied_at >= ?4)
         AND (i.session_id IS NOT ?5 OR i.source = 'history' OR i.applied_at IS NOT NULL)

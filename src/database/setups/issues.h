@@ -30,6 +30,7 @@ struct SetupIssueRecord {
     std::optional<std::string> action_json;
     std::optional<std::int64_t> session_type;  // of its session; only read, as the next
     bool moved_the_lever = false;              // an applied one may only have asked for what another did
+    bool is_of_another_setup = false;          // its session was driven on one that is not ours
 };
 constexpr auto description(Of<SetupIssueRecord>) {
     using R = SetupIssueRecord;
@@ -39,7 +40,7 @@ constexpr auto description(Of<SetupIssueRecord>) {
                   field<&R::telemetry_evidence>(), field<&R::created_at>(), field<&R::acknowledged>(),
                   field<&R::confidence>(), field<&R::lap_number>(), field<&R::applied_at>(),
                   field<&R::applied_to_setup>(), field<&R::source>(), field<&R::action_json>(),
-                  field<&R::session_type>(), field<&R::moved_the_lever>());
+                  field<&R::session_type>(), field<&R::moved_the_lever>(), field<&R::is_of_another_setup>());
 }
 
 // ---- its life; false where the issue was not in a state for it

@@ -49,6 +49,11 @@ struct SetupSnapshotRecord {
     std::array<float, 4> tire_pressures{};  // only written
 };
 
+// Whose laps say nothing of our setups
+inline constexpr std::string_view sessions_on_another_setup =
+    "(SELECT CAST(session_id AS INTEGER) FROM setup_snapshots WHERE NOT is_proposal "
+    "GROUP BY session_id HAVING MIN(is_ignored))";
+
 // One of the same session, variant and kind takes the new values and keeps its pace. Begins no transaction.
 Result<> insert_setup_snapshot(Database& db, const SetupSnapshotRecord& snapshot);
 // More laps on the setup that was written at that time

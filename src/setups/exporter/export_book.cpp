@@ -2,6 +2,7 @@
 
 #include "platform/read_file.h"
 #include "setups/cars/acc_catalogue.h"
+#include "setups/cars/lmu_car.h"
 #include "setups/exporter/car_records.h"
 #include "setups/exporter/orders.h"
 #include "setups/exporter/workbench.h"
@@ -52,6 +53,24 @@ void restore_what_is_kept(ManagedSetup& stored, const ExportBook::Undo& undo) {
         now.tyre_pressures_psi = before.tyre_pressures_psi;
         now.pressures_calibrated = before.pressures_calibrated;
     }
+}
+
+// Le Mans Ultimate tells where the settings of the car stand. A click or two are the driver's own touch.
+bool is_far_from(const SetupSnapshot& file, const telemetry::lmu::Garage& garage) {
+    constexpr std::int32_t own_touch = 2;
+    const auto car = garage.loaded(file.car);
+    if (!car || !car->settings) return false;
+    std::int32_t clicks = 0;
+    for (const LmuSetting& setting : lmu_settings) {
+        if (std::ranges::count(std::array{Slot::arb_front, Slot::arb_rear, Slot::rear_wing}, setting.slot)
+            == 0)
+            continue;
+        const auto shown = value_of(*car->settings, setting.garage_key);
+        const auto filed = click_at(file, setting.slot);
+        if (shown && filed && clamp_param_index(*filed, *shown) == *filed)
+            clicks += std::abs(shown->current - *filed);
+    }
+    return clicks > own_touch;
 }
 
 }
@@ -108,27 +127,40 @@ void ExportBook::session_has_row(Workbench& bench, std::uint64_t number, std::in
 
 void ExportBook::note_whether_ignored(Workbench& bench, bool is_ignored) {
     if (!snapshot_ || std::exchange(snapshot_->is_ignored, is_ignored) == is_ignored) return;
+    last_.is_ignored = is_ignored;
+    published_.set(last_);
     if (snapshot_->session_id.empty()) return;
     bench.writer.write_or_retry("whether the setup is ignored", [snapshot = *snapshot_](Database& db) {
         return database::insert_setup_snapshot(db, snapshot);
     });
 }
 
-// Who always sets his own pressures before anybody looks is never seen on a file, and ignores none.
-bool ExportBook::was_seen_on_a_file_lately(Database& db) const {
-    constexpr std::int64_t two_weeks = 14 * 86'400;
+// Who always sets his own pressures before anybody looks is on a file by chance at most, and ignores none.
+bool ExportBook::loads_our_files(Database& db, std::int64_t days) const {
     const auto snapshots =
         database::get_setup_snapshots(db, last_.seat.stored_car(), last_.seat.stored_track());
-    return snapshots && std::ranges::any_of(*snapshots, [&](const SetupSnapshot& each) {
-               return each.slides.laps > 0 && each.created_at > last_.exported_at_unix - two_weeks;
-           });
+    std::size_t seen = 0, driven = 0;
+    for (const SetupSnapshot& each : snapshots.value_or(std::vector<SetupSnapshot>())) {
+        if (each.created_at <= last_.exported_at_unix - days * 86'400) continue;
+        seen += each.slides.laps > 0 ? 1 : 0;
+        driven += each.total_laps > 0 ? 1 : 0;
+    }
+    return seen > 0 && 3 * seen >= driven;
 }
 
 void ExportBook::driver_is_on_another(Workbench& bench, std::uint64_t number) {
-    if (number != last_.number || last_.confirmation_lap || !was_seen_on_a_file_lately(bench.db)) return;
+    if (number != last_.number || last_.confirmation_lap || !loads_our_files(bench.db, 14)) return;
     step_log.info("[SETUP] the driver has left the pits on another setup than the exported one for {}/{}",
                   last_.seat.car, last_.seat.track_key);
     note_whether_ignored(bench, true);
+}
+
+// Or he has set his own pressures. Whoever begins to do so must not wait for long.
+void ExportBook::driver_may_be_on_another(Workbench& bench, std::uint64_t number, std::int32_t lap) {
+    if (number != last_.number || last_.confirmation_lap) return;
+    if (loads_our_files(bench.db, 7)) return driver_is_on_another(bench, number);
+    driver_is_on_it(bench, number, lap);
+    driven_file_.reset();  // these laps don't show that he loads our files
 }
 
 void ExportBook::driver_is_on_it(Workbench& bench, std::uint64_t number, std::int32_t lap) {
@@ -139,6 +171,13 @@ void ExportBook::driver_is_on_it(Workbench& bench, std::uint64_t number, std::in
                   last_.seat.car, last_.seat.track_key, lap);
     last_.confirmation_lap = lap;
     published_.set(last_);
+}
+
+void ExportBook::compare_with_car(Workbench& bench, std::uint64_t number) {
+    if (number != last_.number || !snapshot_) return;
+    const bool is_another = is_far_from(*snapshot_, bench.parts.lmu_garage);
+    driven_file_ = is_another ? std::nullopt : std::optional(snapshot_->created_at);
+    note_whether_ignored(bench, is_another && loads_our_files(bench.db, 14));
 }
 
 void ExportBook::lap_was_driven(std::int32_t lap) {

@@ -42,6 +42,8 @@ public:
     void session_has_row(Workbench& bench, std::uint64_t number, std::int64_t session_id);
     void driver_is_on_it(Workbench& bench, std::uint64_t number, std::int32_t lap);
     void driver_is_on_another(Workbench& bench, std::uint64_t number);
+    void driver_may_be_on_another(Workbench& bench, std::uint64_t number, std::int32_t lap);
+    void compare_with_car(Workbench& bench, std::uint64_t number);
     void lap_was_driven(std::int32_t lap);
     void add_slides(Workbench& bench, const database::Slides& slides) const;  // of a clean lap
     // Freezes the session if the newest file is clearly slower than its best, of which a copy is kept.
@@ -56,7 +58,7 @@ private:
         std::optional<RobustSpread> pace = {};
     };
 
-    [[nodiscard]] bool was_seen_on_a_file_lately(database::Database& db) const;
+    [[nodiscard]] bool loads_our_files(database::Database& db, std::int64_t days) const;
     void note_whether_ignored(Workbench& bench, bool is_ignored);
     void take_back(Workbench& bench, const Undo& undo);
     void freeze(Workbench& bench, const Run& best);

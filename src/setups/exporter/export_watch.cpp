@@ -27,14 +27,20 @@ bool hot_pressures_below_exported(const PerWheel<float>& hot_psi, const PerWheel
 
 void ExportWatch::see_pressures(const LastExport& last, const telemetry::TelemetryData& frame) {
     if (cold_psi_.number != last.number) cold_psi_ = {.number = last.number};
-    cold_psi_.now = or_zero(frame.cold_tyre_pressure.if_told());
+    const PerWheel<float> before = std::exchange(cold_psi_.now, or_zero(frame.cold_tyre_pressure.if_told()));
+    int changed = 0;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel)
+        changed += is_read(before[wheel]) && std::abs(before[wheel] - cold_psi_.now[wheel]) > 0.05F ? 1 : 0;
+    if (changed > 2) cold_psi_.came_at_once = !are_alike(cold_psi_.now, last.cold_psi);
     if (!is_read(cold_psi_.first[0])) cold_psi_.first = cold_psi_.now;
     cold_psi_.were_those_of_the_file |= are_alike(cold_psi_.now, last.cold_psi);
 }
 
 // Many a driver loads a file and then sets pressures of his own. Whoever has not touched them since the file
-// was written has not loaded it.
+// was written has not loaded it. Nobody turns three wheels between two looks, but the game may show them
+// late.
 ExportWatch::Drives ExportWatch::by_cold_pressures() const {
+    if (cold_psi_.came_at_once) return Drives::perhaps_another;
     if (cold_psi_.were_those_of_the_file) return Drives::our_file;
     if (!std::ranges::all_of(cold_psi_.now, is_read)) return Drives::unknown;
     return are_alike(cold_psi_.now, cold_psi_.first) ? Drives::another : Drives::our_file;
@@ -70,16 +76,28 @@ void ExportWatch::follow(const Seat& seat, const telemetry::TelemetryData& frame
                         }});
     if (last->rows_wait_for_lap_after && lap > *last->rows_wait_for_lap_after)
         exporter_.post({"first lap", "export", [lap](Workbench& bench) { bench.book.lap_was_driven(lap); }});
-    if (last->confirmation_lap) return;
+    if (last->confirmation_lap) {
+        // By the next lap the game has been asked what the car drives with.
+        if (garage_or_none(seat.game).tells_clicks && std::exchange(compared_on_lap_, lap) != lap)
+            exporter_.post({.name = "car compared", .work = [number](Workbench& bench) {
+                                bench.book.compare_with_car(bench, number);
+                            }});
+        return;
+    }
+    compared_on_lap_ = lap;
     const Drives drives = recognize(*last, frame);
     if (drives == Drives::our_file)
         exporter_.post({.name = "file confirmed", .work = [number, lap](Workbench& bench) {
                             bench.book.driver_is_on_it(bench, number, lap);
                         }});
-    if (drives == Drives::another && std::exchange(ignored_, number) != number)
-        exporter_.post({.name = "file ignored", .work = [number](Workbench& bench) {
+    if (drives < Drives::perhaps_another || std::exchange(ignored_, number) == number) return;
+    exporter_.post({.name = "file ignored",
+                    .work = [number, lap, is_sure = drives == Drives::another](Workbench& bench) {
+                        if (is_sure)
                             bench.book.driver_is_on_another(bench, number);
-                        }});
+                        else
+                            bench.book.driver_may_be_on_another(bench, number, lap);
+                    }});
 }
 
 void ExportWatch::end_session() {

@@ -30,18 +30,19 @@ public:
     void frozen_line_was_accepted();
 
 private:
-    enum class Drives : std::uint8_t { unknown, our_file, another };
+    enum class Drives : std::uint8_t { unknown, our_file, perhaps_another, another };
     [[nodiscard]] Drives recognize(const LastExport& last, const telemetry::TelemetryData& frame);
     [[nodiscard]] Drives by_cold_pressures() const;
     void see_pressures(const LastExport& last, const telemetry::TelemetryData& frame);
 
     const Exporter& exporter_;
     bool session_has_pits_ = false;
+    std::int32_t compared_on_lap_ = 0;
     // Since the last file was written
     struct {
         std::uint64_t number = 0;
         PerWheel<float> first{}, now{};  // 0: not told
-        bool were_those_of_the_file = false;
+        bool were_those_of_the_file = false, came_at_once = false;
     } cold_psi_;
     // The numbers of the exports for which ...
     std::uint64_t could_load_ = 0, waiting_logged_ = 0, frozen_told_ = 0, ignored_ = 0;

@@ -17,6 +17,7 @@ struct LastExport {
     bool was_in_pits = false;
 
     std::optional<std::int32_t> confirmation_lap = {};  // from which the driver is known to be on it
+    bool is_ignored = false;                            // he is on another setup
     std::int32_t pace_checked_on_lap = 0;
     bool frozen = false;  // it is slower than an earlier one: the session gets no more
     // The rows that a change of session has applied count only once a lap after this one has begun.

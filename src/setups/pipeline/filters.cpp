@@ -38,6 +38,14 @@ struct Filters {
         return supersede(row);
     }
 
+    // He may still load ours.
+    bool is_of_another_setup(const Row& row) const {
+        if (!row.is_of_another_setup || !row.is_pending() || row.source != "telemetry"
+            || !row.moves(is_garage_lever))
+            return false;
+        return row.session_id == context.live_session || supersede(row);
+    }
+
     [[nodiscard]] std::optional<float> measured_on(const Row& row, SlotRun slots) const {
         const auto snapshot = std::ranges::find_if(context.snapshots, [&](const SetupSnapshot& each) {
             return each.created_at <= row.created_at && each.weather == context.variant.weather();
@@ -329,7 +337,7 @@ Rows filter_rows(std::span<const Row> rows, const PassContext& context, Decision
     const Filters pass{context, decision};
     Rows left;
     for (const Row& row : rows) {
-        if (pass.is_from_before_previous_export(row)) continue;
+        if (pass.is_from_before_previous_export(row) || pass.is_of_another_setup(row)) continue;
         if (context.pressures_only && !row.moves(is_pressure_lever)) continue;
         if (pass.has_drifted(row) || pass.lacks_clean_laps(row)) continue;
         if (row.is_pending()) decision.evaluated.push_back(row.id());

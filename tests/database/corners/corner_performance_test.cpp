@@ -1,6 +1,7 @@
 #include "database/corners/corner_performance.h"
 
 #include "database/corners/section_versions.h"
+#include "database/setups/snapshots.h"
 #include "database/store.h"
 
 #include <gmock/gmock.h>
@@ -107,6 +108,14 @@ TEST_F(CornerPerformanceTest, history_from_before_the_corners_were_learned_does_
     EXPECT_EQ(get_session_corner_performance(db, 1)->size(), 2);
     EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {}, {"a"}, 0, 1)->size(), 1);
     EXPECT_TRUE(get_corner_technique_history(db, {"spa"}, {}, {"a"}, db.now() + 1, 9)->empty());
+    SetupSnapshotRecord file{.car = "a", .track = "spa", .session_id = "1", .setup_hash = "practice_dry"};
+    file.is_ignored = true;
+    ASSERT_TRUE(insert_setup_snapshot(db, file));
+    EXPECT_TRUE(get_corner_technique_history(db, {"spa"}, {}, {"a"}, 0, 1)->empty()) << "on another setup";
+    file.setup_hash = "practice_wet";
+    file.is_ignored = false;
+    ASSERT_TRUE(insert_setup_snapshot(db, file));
+    EXPECT_EQ(get_corner_technique_history(db, {"spa"}, {}, {"a"}, 0, 1)->size(), 1);
     const auto summary = get_corner_speed_summary(db, {"spa"}, {"a"}, "acc").value();
     ASSERT_EQ(summary.size(), 2);
     EXPECT_EQ(summary[0].best_apex_speed, 80);

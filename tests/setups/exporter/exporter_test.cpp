@@ -863,8 +863,12 @@ TEST_F(Book, no_step_comes_on_top_of_a_file_that_the_driver_ignores) {
         begin_session();
         const std::int32_t wing = acc_file(run(session_change)).advanced_setup.aero_balance.rear_wing;
         show(true, on_the_car);
-        if (loads_it) show(true, exporter.last_export()->cold_psi);
-        show_lap(1, on_the_car);  // if he loads one, he goes back to his own pressures
+        if (loads_it) {
+            const telemetry::Wheels file = exporter.last_export()->cold_psi;
+            show(true, file);
+            show(true, {22, 22, file[2], file[3]});  // and goes back to his own pressures
+        }
+        show_lap(1, on_the_car);
         EXPECT_EQ(exporter.last_export()->confirmation_lap.has_value(), loads_it);
         for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, 108);
         post_slides(exporter, seat, {});
@@ -892,6 +896,53 @@ TEST_F(Book, who_sets_his_own_pressures_before_anybody_looks_does_not_ignore_the
     const std::int32_t first = wing_of_next_session();
     EXPECT_EQ(wing_of_next_session(), first + 1);
     EXPECT_EQ(wing_of_next_session(), first + 2);
+}
+
+TEST_F(Book, an_evening_that_does_not_fit_is_left_out) {
+    const telemetry::Wheels as_before{22, 22, 22, 22}, own{25.3F, 25.3F, 25.3F, 25.3F}, of_our_file{};
+    const auto is_left_out = [&](const std::vector<telemetry::Wheels>& shown_in_box) {
+        begin_session();
+        EXPECT_TRUE(run(session_change));
+        telemetry::Wheels psi;
+        for (const telemetry::Wheels& shown : shown_in_box)
+            show(true, psi = shown == of_our_file ? exporter.last_export()->cold_psi : shown);
+        psi[0] += 0.3F;  // he may always turn a single one
+        show(true, psi);
+        show_lap(1, psi);
+        post_slides(exporter, seat, {});
+        wait();
+        return snapshots().at(0).is_ignored;
+    };
+    EXPECT_FALSE(is_left_out({as_before, own}));
+    EXPECT_FALSE(is_left_out({as_before, own})) << "he always sets his own pressures";
+    EXPECT_FALSE(is_left_out({as_before, of_our_file}));
+    EXPECT_TRUE(is_left_out({as_before, of_our_file, own}));
+    clock.advance(std::chrono::hours(8 * 24));
+    EXPECT_FALSE(is_left_out({as_before, own})) << "he has begun to set his own pressures";
+}
+
+TEST_F(Book, le_mans_ultimate_tells_what_the_car_drives_with) {
+    seat = seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps");
+    garage.store_values(seat.car, garage_of_the_499p());
+    const auto generation = garage.sit_down(seat.car, "", 0)->generation;
+    const auto is_left_out = [&](std::int32_t clicks_of_his_own) {
+        begin_session();
+        EXPECT_TRUE(run(session_change));
+        show(true);
+        show_lap(1);
+        const std::int32_t bar = snapshots().at(0).arb_rear + clicks_of_his_own;
+        garage.store({seat.car, generation}, [&](telemetry::lmu::LoadedCar& car) {
+            car.settings =
+                std::make_shared<const GarageValues>(GarageValues{{"VM_REAR_ANTISWAY", adjustable(40, bar)}});
+        });
+        show_lap(2);
+        post_slides(exporter, seat, {});
+        wait();
+        return snapshots().at(0).is_ignored;
+    };
+    EXPECT_FALSE(is_left_out(3)) << "he has never driven one of our files";
+    EXPECT_FALSE(is_left_out(2));
+    EXPECT_TRUE(is_left_out(3));
 }
 
 TEST_F(Book, a_short_evening_hands_its_slides_to_the_next_on_the_same_balance) {

@@ -284,6 +284,15 @@ TEST_F(Pass, a_row_that_was_measured_on_another_setup_is_superseded) {
     EXPECT_THAT(fates(), ElementsAre("superseded", "bump_slow_front: 5.00 -> 6.00"));
 }
 
+TEST_F(Pass, what_a_setup_of_his_own_has_shown_does_not_change_ours) {
+    for (const std::int64_t session : {std::int64_t{7}, std::int64_t{live}}) {
+        Row& row = add("dampers_too_soft", increase(FrontBumpDamper));
+        row.session_id = session;
+        row.is_of_another_setup = true;
+    }
+    EXPECT_THAT(fates(), ElementsAre("superseded", "-"));
+}
+
 TEST_F(Pass, any_bar_that_has_moved_since_has_answered_how_the_car_slid) {
     context.snapshots = {snapshot_of(setup, race_dry)};
     context.snapshots[0].arb_front = 5;
