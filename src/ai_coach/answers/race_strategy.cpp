@@ -105,8 +105,9 @@ void add_stops(Section& section, const LiveFacts& live, const SessionSummary::Fu
 
 void add_fuel(Section& section, const LiveFacts& live, const SessionSummary::Fuel& fuel) {
     const driving::FuelOutlook& outlook = live.driving.fuel;
-    const auto burn = fuel.burn_per_lap;
-    if (!burn && fuel.laps) return;  // of a share of the tank the laps are all there is to tell
+    auto burn = fuel.burn_per_lap;
+    if (burn) *burn += live.fuel.saved_per_lap();  // what he is to save counts from there
+    if (!burn && fuel.laps) return;                // of a share of the tank the laps are all there is to tell
     // The fuel is no worry, since he has to stop anyway.
     const bool refuels = fuel.to_the_end == SessionSummary::Fuel::ToTheEnd::needs_stop && lasts(outlook);
     const bool can_finish = lasts(outlook) && !refuels, saves = has_to_save(outlook);

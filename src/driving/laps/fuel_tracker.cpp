@@ -9,13 +9,24 @@
 #include <utility>
 
 namespace driving {
+namespace {
+
+float mean_with(std::deque<float>& samples, float used) {
+    if (samples.size() == 10) samples.pop_front();
+    samples.push_back(used);
+    return std::accumulate(samples.begin(), samples.end(), 0.0F) / static_cast<float>(samples.size());
+}
+
+}
+
 void FuelTracker::observe(const telemetry::TelemetryData& frame) {
     const float* tank = frame.fuel_capacity.if_told();
     tank_capacity_ = tank ? *tank : 120;
     lap_length_m_ = std::fmax(lap_length_m_, frame.distance);
 }
 
-std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time) {
+std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time,
+                                           bool is_usual) {
     const telemetry::Told<float> before = std::exchange(at_lap_start_, frame.fuel);
     const double driven_s = frame.timestamp - std::exchange(lap_began_at_, frame.timestamp);
     const auto share = frame.share_of_tank, share_before = std::exchange(share_at_lap_start_, share);
@@ -33,9 +44,8 @@ std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame
         return std::nullopt;
     }
     if (!is_plausible(used)) return std::nullopt;
-    if (samples_.size() == 10) samples_.pop_front();
-    samples_.push_back(used);
-    per_lap_ = std::accumulate(samples_.begin(), samples_.end(), 0.0F) / static_cast<float>(samples_.size());
+    per_lap_ = mean_with(samples_, used);
+    if (is_usual) usual_per_lap_ = mean_with(usual_samples_, used);
     return used;
 }
 
@@ -69,13 +79,13 @@ void FuelTracker::set_historical_consumption(float per_lap, History history) {
     if (history == History::other_tracks && history_ == History::this_track) return;
     history_per_lap_ = per_lap;
     history_ = history;
-    if (samples_.empty()) per_lap_ = per_lap;
+    if (samples_.empty()) per_lap_ = usual_per_lap_ = per_lap;
 }
 
 void FuelTracker::new_session() {
     FuelTracker next;
     if (!samples_.empty())
-        next.set_historical_consumption(per_lap_, History::this_track);
+        next.set_historical_consumption(per_lap_ + saved_per_lap(), History::this_track);
     else if (history_ != History::none)
         next.set_historical_consumption(history_per_lap_, history_);
     next.baseline_per_lap_ = baseline_per_lap_;

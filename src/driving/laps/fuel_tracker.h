@@ -1,6 +1,7 @@
 #pragma once
 #include "telemetry/frame/telemetry_data.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <optional>
@@ -25,7 +26,9 @@ public:
         share_at_lap_start_.reset();
     }
     // Of the lap that has ended with this frame. None when it says nothing about the car's thirst.
-    std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time);
+    // `is_usual`: he neither saved fuel nor followed a safety car.
+    std::optional<float> lap_done(const telemetry::TelemetryData& frame, double lap_time,
+                                  bool is_usual = true);
     void set_historical_consumption(float per_lap, History history);
     // Of the car's setup sheet for this track; 0: it has none. Shown until something better is known.
     void set_baseline(float per_lap) { baseline_per_lap_ = per_lap; }
@@ -36,6 +39,8 @@ public:
     [[nodiscard]] std::optional<float> shown_per_lap() const {
         return samples_.empty() && history_ == History::none ? std::nullopt : std::optional(per_lap_);
     }
+    // Against a usual lap, by the last ones
+    [[nodiscard]] float saved_per_lap() const { return std::max(usual_per_lap_ - per_lap_, 0.0F); }
     // "session", "historical_track", "historical_fallback" or "none"
     [[nodiscard]] std::string_view source() const;
 
@@ -59,8 +64,8 @@ public:
 private:
     [[nodiscard]] bool is_plausible(float used) const;
 
-    std::deque<float> samples_;  // of the last laps
-    float per_lap_ = 3.0F;
+    std::deque<float> samples_, usual_samples_;  // of the last laps
+    float per_lap_ = 3.0F, usual_per_lap_ = 0;   // 0: not known
     float history_per_lap_ = 0, baseline_per_lap_ = 0;
     History history_ = History::none;
     telemetry::Told<float> at_lap_start_;

@@ -190,13 +190,16 @@ bool began_at_line(const LapNotes& notes) {
     return notes.timed_sectors() && notes.begins_at_ms.value_or(0) < at_line_ms;
 }
 
-void measure_lap(PerTrack& track, LapResult& lap, bool race) {
+void measure_lap(PerTrack& track, LapResult& lap, const Tick& tick) {
+    const bool saves = tick.saves_fuel || tick.asked_to_save;
     lap.driven.was_seen_whole |= began_at_line(lap.notes);
     if (lap.driven.visited_pit_lane)
         track.fuel.begin_lap(*lap.frame);  // he may have refuelled
     else
-        lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time);
-    track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, race), !lap.notes.was_neutralized);
+        lap.fuel_used =
+            track.fuel.lap_done(*lap.frame, lap.driven.lap_time, !saves && !lap.notes.was_neutralized);
+    track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, tick.race),
+                        !lap.notes.was_neutralized);
     lap.pace = track.pace.seconds();
     const telemetry::DrivenLap& driven = lap.driven;
     if (lap.notes.is_valid && driven.was_seen_whole && !driven.is_pit_lap())
@@ -209,7 +212,7 @@ void follow_lap(DrivingState& state, const Tick& tick) {
     const telemetry::DriveEvents& events = tick.frame_tick.events;
     if (events.crossed_line) state.track.corners.begin_lap(tick.race);
     if (auto lap = state.connection.timing.step(tick, state.lap_rows())) {
-        measure_lap(state.track, *lap, tick.race);
+        measure_lap(state.track, *lap, tick);
         state.segments.lap_ended(*lap);
         tick.coaching_state.fuel.set(state.track.fuel);
         state.finished.push_back(std::move(*lap));

@@ -170,6 +170,7 @@ RaceOutlook follow_race(PerSession& session, const PerTrack& track, const TickFa
             .place_held_s = facts.now - session.position_since,
             .pace = pace,
             .fuel_per_lap = track.fuel.shown_per_lap(),
+            .fuel_saved_per_lap = track.fuel.saved_per_lap(),
             .laps_to_go = laps_to_go,
             .laps_to_green = session.formation_lap.laps_to_green(frame),
             .end_is_guessed = session.end_is_guessed,

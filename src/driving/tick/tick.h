@@ -91,6 +91,7 @@ struct RaceOutlook {
     // None until laps have shown it
     std::optional<float> pace;          // s, of a normal lap now
     std::optional<float> fuel_per_lap;  // l
+    float fuel_saved_per_lap = 0;       // ... against a usual lap
     std::optional<float> laps_to_go;    // from here to the end of the race
     float laps_to_green = 0;            // before the race begins, on the same fuel
     bool end_is_guessed = false;        // by time, and no lap has shown yet how long one takes

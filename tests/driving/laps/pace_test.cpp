@@ -23,9 +23,9 @@ struct Fuel : testing::Test {
         fuel.observe(frame);
         fuel.lap_done(frame, 90);
     }
-    std::optional<float> drive(float used, double lap_time = 90) {
+    std::optional<float> drive(float used, double lap_time = 90, bool is_usual = true) {
         frame.fuel = litres -= used;
-        return fuel.lap_done(frame, lap_time);
+        return fuel.lap_done(frame, lap_time, is_usual);
     }
 };
 
@@ -74,6 +74,15 @@ TEST_F(Fuel, is_remembered_from_session_to_session) {
     EXPECT_EQ(fuel.shown_per_lap(), 2.5F);
     fuel.new_session();
     EXPECT_EQ(fuel.source(), "historical_track");
+}
+
+TEST_F(Fuel, that_he_saves_does_not_change_what_a_usual_lap_takes) {
+    drive(3);
+    for (int lap = 0; lap < 3; ++lap) drive(2.6F, 90, false);
+    EXPECT_NEAR(fuel.per_lap(), 2.7, 1e-4);
+    EXPECT_NEAR(fuel.saved_per_lap(), 0.3, 1e-4);
+    fuel.new_session();
+    EXPECT_EQ(fuel.shown_per_lap(), 3);
 }
 
 TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {

@@ -38,7 +38,7 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     const float to_the_end = *needed;
     if (!(frame.session.total_race_laps > 0))
         needed =
-            fuel_needed_for_race(*tick.fuel_per_lap, tick.coaching_state.fuel.get()->source(),
+            fuel_needed_for_race(usual_burn(tick), tick.coaching_state.fuel.get()->source(),
                                  frame.session.time_remaining_ms.value_or(0) / 1000, tick.pace.value_or(0))
                 .value_or(*needed);
     const float missing = std::max(*needed - *fuel, 0.0F);
@@ -48,7 +48,7 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     return {.kind = stops ? FuelStopPlan::Kind::stop : FuelStopPlan::Kind::no_stop,
             .stop_lap = stop_lap,
             .litres_to_add = tank ? std::min(missing, *tank) : missing,
-            .burn_per_lap = *tick.fuel_per_lap,
+            .burn_per_lap = usual_burn(tick),
             .needed = stops ? *needed : to_the_end};
 }
 

@@ -37,10 +37,11 @@ std::optional<RaceFuel> race_fuel(const Tick& tick) {
     const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
     if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;
     const float by_game = tick.frame.fuel_estimated_laps, laps = *laps_to_drive(tick);
+    const float without_saving = (by_game > 0 ? by_game : *reach) * *tick.fuel_per_lap / usual_burn(tick);
     return RaceFuel{.laps = *tick.laps_to_go,
                     .missing = *needed - *fuel,
-                    .burn = *tick.fuel_per_lap,
-                    .is_enough = (by_game > 0 ? by_game : *reach) >= laps + 0.5F,
+                    .burn = usual_burn(tick),
+                    .is_enough = without_saving >= laps + 0.5F,
                     .energy_ends = reach_with(reach, tick.frame.session)->ends_by_energy(laps),
                     .stops_anyway = owes_stop(tick.frame.session),
                     .saves = tick.saves_fuel,

@@ -13,10 +13,12 @@ std::optional<float> fuel_laps(const Tick& tick) {
     return std::min(*fuel / *tick.fuel_per_lap, 200.0F);
 }
 
+float usual_burn(const Tick& tick) { return tick.fuel_per_lap.value_or(0) + tick.fuel_saved_per_lap; }
+
 std::optional<float> fuel_to_the_end(const Tick& tick) {
     const auto laps = laps_to_drive(tick);
     if (!laps || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
-    return fuel_to_the_end(*laps, *tick.fuel_per_lap);
+    return fuel_to_the_end(*laps, usual_burn(tick));
 }
 
 std::int32_t last_lap_with(const Tick& tick, float laps) {

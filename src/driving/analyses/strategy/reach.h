@@ -33,6 +33,9 @@ template <class Race>
     return race.laps_to_go ? std::optional(*race.laps_to_go + race.laps_to_green) : std::nullopt;
 }
 
+// Litres, of a lap on which he doesn't save: what he is told to save, and to fill up, goes by that.
+[[nodiscard]] float usual_burn(const Tick& tick);
+
 // What it takes to the end of the race, in litres, with a reserve
 [[nodiscard]] std::optional<float> fuel_to_the_end(const Tick& tick);
 [[nodiscard]] constexpr float fuel_to_the_end(float laps_to_go, float litres_per_lap) {

@@ -341,6 +341,23 @@ TEST_F(FuelPlan, reminds_who_does_not_save) {
     }
 }
 
+TEST_F(FuelPlan, what_he_has_saved_so_far_is_no_reason_to_save_less) {
+    const auto to_save = [&] {
+        DrivingSnapshot shown;
+        analysis.publish(tick, shown);
+        return shown.fuel.save_per_lap;
+    };
+    at_lap(11, 27.5F);
+    EXPECT_NEAR(to_save(), 0.4, 0.01);
+    at_lap(13, 22.3F);
+    tick.fuel_per_lap = 2.6F;
+    tick.fuel_saved_per_lap = 0.4F;
+    frame.fuel_estimated_laps = 8.6F;
+    EXPECT_NEAR(to_save(), 0.36, 0.01);
+    EXPECT_EQ(settle(), Keys{"fuel.marginal"}) << "the fuel lasts only if he goes on saving";
+    EXPECT_NEAR(*fuel_stop_plan(tick).needed, 25.2, 0.01);
+}
+
 TEST_F(FuelPlan, who_has_been_told_to_save_has_time_to_do_it) {
     at_lap(15, 15);  // 0.65 l a lap are missing
     EXPECT_EQ(settle(), Keys{"fuel.critical_save"});
