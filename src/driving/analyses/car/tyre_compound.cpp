@@ -119,32 +119,26 @@ void TyreCompound::follow_stint(const Tick& tick) {
     if (const auto began = tick.own_pits.resumed_stint; began && *began < start_lap_) {
         start_lap_ = *began;
         laps_ = last_lap_ - start_lap_;
-        if (wear) wear_at_start_ = 0;
     }
 
     if (frame.lap_number <= last_lap_) return;
     last_lap_ = frame.lap_number;
     laps_ = frame.lap_number - start_lap_;
-    if (laps_ >= 3)
-        wear_per_lap_ = wear && wear_at_start_ ? (*wear - *wear_at_start_) / static_cast<float>(laps_) : 0;
+    if (const telemetry::Wheels* each = frame.tyre_wear.if_told()) wear_.add_lap(frame.lap_number, *each);
 }
 
 void TyreCompound::begin_stint(const TelemetryData& frame, Compound compound) {
     compound_ = compound;
     start_lap_ = frame.lap_number;
     laps_ = 0;
-    wear_at_start_ = mean_wear(frame);
-    wear_per_lap_ = 0;
+    wear_ = {};
     told_wear_ = told_stop_ = told_drying_ = false;
     mismatch_ = {};
 }
 
 std::optional<int> TyreCompound::laps_left(const TelemetryData& frame) const {
-    constexpr float worn_out = 85;  // per cent
-    const telemetry::Wheels* wear = frame.tyre_wear.if_told();
-    if (!wear) return std::nullopt;
-    if (wear_per_lap_ <= 0.5F) return facts(compound_).life - laps_;
-    return static_cast<int>((worn_out - *std::ranges::max_element(*wear)) / wear_per_lap_);
+    if (!frame.tyre_wear.if_told()) return std::nullopt;
+    return wear_.per_lap() > 0.5F ? wear_.laps_left() : facts(compound_).life - laps_;
 }
 
 void TyreCompound::judge(const Tick& tick, Lines& lines) {
@@ -164,15 +158,18 @@ void TyreCompound::judge(const Tick& tick, Lines& lines) {
     lines.add(std::move(*line));
 }
 
+bool TyreCompound::last_to_the_end(const Tick& tick) const {
+    return tick.laps_to_go && static_cast<float>(laps_left(tick.frame).value_or(0)) >= *tick.laps_to_go;
+}
+
 TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
     const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
     const int left = laps_left(tick.frame).value_or(0);
-    const bool last_to_the_end = tick.laps_to_go && static_cast<float>(left) >= *tick.laps_to_go;
-    if (told_wear_ || !wear || last_to_the_end) return std::nullopt;
+    if (told_wear_ || !wear || last_to_the_end(tick)) return std::nullopt;
     const float most = *std::ranges::max_element(*wear);
     const NamedValue worn{"W", whole(most)};
     const WhenHeard told = [](TyreCompound& self) { self.told_wear_ = true; };
-    if (most > 80) return line("compound.wear_critical", Priority::high, {worn}, told);
+    if (most > worn_out_tyre) return line("compound.wear_critical", Priority::high, {worn}, told);
     if (most <= 65 || laps_ <= 10 || left >= 5) return std::nullopt;
     return line(key_for("compound.wear_high", compound_), Priority::medium,
                 {worn, {"R", std::to_string(std::max(left, 0))}, {"C", name_of(compound_, tick.texts)}},
@@ -230,7 +227,8 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
 TyreCompound::Line TyreCompound::about_stop(const Tick& tick) const {
     const auto left = laps_left(tick.frame);
     const bool is_time = left >= 4 && left <= 7 && laps_ >= facts(compound_).life * 3 / 4;
-    if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6) return std::nullopt;
+    if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6 || last_to_the_end(tick))
+        return std::nullopt;
     return line(
         key_for("compound.pit_window", compound_), Priority::medium,
         {{"C", name_of(compound_, tick.texts)}, {"L", std::to_string(laps_)}, {"R", std::to_string(*left)}},
@@ -241,9 +239,9 @@ TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const
     const auto track = tick.frame.session.track_temp;
     if (!track || !Cooldown{120, line_.started}.is_due(tick.now)) return std::nullopt;
     const NamedValue degrees{"T", std::to_string(*track)};
-    if (*track >= 41 && compound_ == Compound::soft && laps_ >= 6 && wear_per_lap_ > 3.5F)
+    if (*track >= 41 && compound_ == Compound::soft && laps_ >= 6 && wear_.per_lap() > 3.5F)
         return line("compound.hot_track", Priority::low,
-                    {degrees, {"R", fmt::format("{:.1f}", wear_per_lap_)}});
+                    {degrees, {"R", fmt::format("{:.1f}", *wear_.per_lap())}});
     const auto tyres = mean_tyre_temperature(tick.frame);
     if (*track < 20 && compound_ == Compound::hard && laps_ >= 4 && tyres < 75.0F && tyres)
         return line("compound.cold_track", Priority::medium, {degrees, {"E", whole(*tyres)}});
@@ -253,16 +251,15 @@ TyreCompound::Line TyreCompound::about_track_temperature(const Tick& tick) const
 TyreCompound::Line TyreCompound::about_stint(const Tick& tick) {
     const TelemetryData& frame = tick.frame;
     const auto left = laps_left(frame);
-    const bool last_to_the_end = tick.laps_to_go && static_cast<float>(left.value_or(0)) >= *tick.laps_to_go;
     const bool is_round = laps_ > 0 && laps_ % 10 == 0 && told_stint_lap_ != frame.lap_number;
-    if (!is_round || last_to_the_end || told_stop_ || compound_ == Compound::unknown || wear_per_lap_ <= 0.01F
+    if (!is_round || last_to_the_end(tick) || told_stop_ || compound_ == Compound::unknown || !wear_.per_lap()
         || left.value_or(0) <= 0)
         return std::nullopt;
     told_stint_lap_ = frame.lap_number;
     return line("compound.stint_update", Priority::low,
                 {{"L", std::to_string(laps_)},
                  {"C", name_of(compound_, tick.texts)},
-                 {"R", fmt::format("{:.1f}", wear_per_lap_)},
+                 {"R", fmt::format("{:.1f}", *wear_.per_lap())},
                  {"E", std::to_string(*left)}});
 }
 

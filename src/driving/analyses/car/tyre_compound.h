@@ -1,4 +1,5 @@
 #pragma once
+#include "driving/readings/tyre_wear.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/reminders.h"
@@ -26,6 +27,7 @@ private:
     void follow_stint(const Tick& tick);
     void begin_stint(const telemetry::TelemetryData& frame, Compound compound);
     [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;
+    [[nodiscard]] bool last_to_the_end(const Tick& tick) const;
     [[nodiscard]] Line about_wear(const Tick& tick) const;
     void follow_rain(const Tick& tick);
     [[nodiscard]] Line about_weather(const Tick& tick) const;
@@ -35,8 +37,8 @@ private:
 
     Compound compound_ = Compound::unknown;
     std::int32_t start_lap_ = 0, last_lap_ = 0, laps_ = 0, last_age_ = -1, last_set_ = -1;
-    std::optional<float> wear_at_start_, last_wear_;  // per cent, on average; none: not told
-    float wear_per_lap_ = 0;
+    std::optional<float> last_wear_;  // per cent, on average; none: not told
+    TyreWear wear_;
     bool told_wear_ = false, told_stop_ = false;  // in this stint
     Reminders mismatch_;                          // of these tyres and the weather
     bool told_light_rain_ = false;

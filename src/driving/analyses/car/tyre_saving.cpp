@@ -19,7 +19,7 @@ using coaching::Trigger;
 
 namespace {
 
-constexpr float worn_out = 80;  // per cent
+constexpr float wears_fast = 3;  // per cent a lap
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 std::string tenths(float value) { return fmt::format("{:.1f}", value); }
@@ -33,48 +33,39 @@ CoachingMessage line(std::string key, Priority priority, double expiry_s, Trigge
             .trigger = trigger};
 }
 
+// It costs time on every lap.
+bool saving_spares_stop(const TyreWear& tyres, std::optional<float> laps_to_go) {
+    constexpr float longer_life = 1.25F;
+    const auto left = tyres.laps_left();
+    if (!left || !laps_to_go) return true;  // nobody knows
+    const auto stops = [&](float life) {
+        const float after_stop = *laps_to_go - life * static_cast<float>(*left);
+        return std::ceil(after_stop * *tyres.per_lap() / (life * worn_out_tyre));
+    };
+    return stops(longer_life) < stops(1);
 }
 
-void TyreSaving::add_lap(const telemetry::Wheels& wear) {
-    wear_ = wear;
-    const float now = mean_of_wheels(wear);
-    if (!laps_.empty() && now < laps_.back().wear - 1) laps_.clear();  // another set
-    if (laps_.size() == 3) laps_.pop_front();
-    laps_.push_back({laps_.empty() ? 1 : laps_.back().number + 1, now});
-}
-
-std::optional<float> TyreSaving::wear_per_lap() const {
-    const float worn = laps_.size() < 3 ? 0 : laps_.back().wear - laps_.front().wear;
-    return worn > 0 ? std::optional(worn / 2) : std::nullopt;
-}
-
-std::optional<int> TyreSaving::laps_left() const {
-    const auto rate = wear_per_lap();
-    if (!rate) return std::nullopt;
-    return static_cast<int>(std::clamp((worn_out - laps_.back().wear) / *rate, 0.0F, 1000.0F));
-}
-
-bool TyreSaving::last_to_the_end(const Tick& tick) const {
-    const auto left = laps_left();
-    return left && tick.laps_to_go && static_cast<float>(*left) >= *tick.laps_to_go;
 }
 
 // By their wear, and by how much of their life is behind them.
-TyreSaving::Use TyreSaving::advice() const {
+TyreSaving::Use TyreSaving::advice(std::optional<float> laps_to_go) const {
     constexpr int usual_life = 20;  // laps, until their wear has shown better
-    const auto& [laps, wear] = laps_.back();
-    const auto left = laps_left();
+    const float wear = mean_of_wheels(tyres_.wear());
+    const int laps = tyres_.laps();
+    const auto left = tyres_.laps_left();
     const int life = left ? laps + *left : std::max(usual_life, laps);
     const int lived = 100 * laps / life;
-    if (wear > worn_out || lived > 90) return Use::critical;
+    if (wear > worn_out_tyre || lived > 90) return Use::critical;
     if (wear > 60 || lived > 70) return Use::save;
-    return wear >= 30 || lived >= 30 ? Use::normal : Use::push;
+    const bool may_push = tyres_.per_lap().value_or(0) < wears_fast || tyres_.last(laps_to_go);
+    return wear >= 30 || lived >= 30 || !may_push ? Use::normal : Use::push;
 }
 
 CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
-    const float wear = laps_.back().wear;
-    const auto left = laps_left();
-    const auto rate = wear_per_lap();
+    const telemetry::Wheels& wheels = tyres_.wear();
+    const float wear = mean_of_wheels(wheels);
+    const auto left = tyres_.laps_left();
+    const auto rate = tyres_.per_lap();
     const NamedValue worn{"wear", whole(wear)}, n{"n", std::to_string(left.value_or(0))};
     const auto say = [&](const char* key, const NamedValues& values = {}) {
         return tick.texts.translate(fmt::format("tiresave.frag.{}", key), values);
@@ -84,7 +75,7 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
     };
     if (use == Use::push)
         return tell("tiresave.push", Priority::low,
-                    {worn, {"laps", left && !last_to_the_end(tick) ? say("laps_of_life", {n}) : ""}});
+                    {worn, {"laps", left && !tyres_.last(tick.laps_to_go) ? say("laps_of_life", {n}) : ""}});
     if (use == Use::normal)
         return tell("tiresave.normal", Priority::low,
                     {worn,
@@ -98,8 +89,8 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
                                           : say("laps_max", {n})}});
 
     constexpr std::array names{"wheel.fl", "wheel.fr", "wheel.rl", "wheel.rr"};
-    const auto worst = std::ranges::max_element(wear_);
-    const char* name = names[static_cast<std::size_t>(worst - wear_.begin())];
+    const auto worst = std::ranges::max_element(wheels);
+    const char* name = names[static_cast<std::size_t>(worst - wheels.begin())];
     return line("tiresave.save", Priority::medium, 6, Trigger::save_energy,
                 {worn,
                  {"rem", left ? say("laps_remaining", {n}) : say("limited_life")},
@@ -111,11 +102,13 @@ CoachingMessage TyreSaving::line_on(Use use, const Tick& tick) const {
 void TyreSaving::judge(const Tick& tick, Lines& lines) {
     const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
     if (!wear) return;
-    add_lap(*wear);
-    if (tick.frame.speed <= 5 || tick.in_pits || laps_.back().wear < 1 || is_too_late_for_stop(tick)) return;
-    const Use use = advice();
-    if (use >= Use::save && last_to_the_end(tick)) return;
-    if (use == Use::push && tick.wet) return;  // the tread is not what holds him back
+    tyres_.add_lap(tick.frame.lap_number, *wear);
+    if (tick.frame.speed <= 5 || tick.in_pits || mean_of_wheels(*wear) < 1 || is_too_late_for_stop(tick))
+        return;
+    const Use use = advice(tick.laps_to_go);
+    if (use >= Use::save && tyres_.last(tick.laps_to_go)) return;
+    // In the wet the tread is not what holds him back.
+    if (use == Use::push && (tick.wet || !tyres_.per_lap())) return;
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
     lines.add(line_on(use, tick), [use](TyreSaving& self, const Heard& heard) {
         self.told_ = use;
@@ -124,16 +117,17 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
 }
 
 void TyreSaving::judge_rate(const Tick& tick, Lines& lines) {
-    const auto rate = wear_per_lap();
-    if (!rate || last_to_the_end(tick) || !rate_line_.is_due(tick.now)) return;
-    const bool is_told = *rate >= 5 || (*rate >= 3 && told_ != Use::save);
+    const auto rate = tyres_.per_lap();
+    if (!rate || tyres_.last(tick.laps_to_go) || !rate_line_.is_due(tick.now)
+        || !saving_spares_stop(tyres_, tick.laps_to_go))
+        return;
+    const bool is_told = *rate >= 5 || (*rate >= wears_fast && told_ != Use::save);
     if (!is_told) return;
     rate_line_.start(tick.now);
-    const NamedValue value{"rate", tenths(*rate)};
-    lines.add(*rate >= 5
-                  ? line("tiresave.deg_very_high", Priority::medium, 6, Trigger::none,
-                         {value, {"laps", laps_left().value_or(0)}, {"save", Figure::rounded(0.3F, 1)}})
-                  : line("tiresave.deg_high", Priority::low, 5, Trigger::none, {value}));
+    const NamedValue value{"rate", tenths(*rate)}, laps{"laps", tyres_.laps_left().value_or(0)};
+    lines.add(*rate >= 5 ? line("tiresave.deg_very_high", Priority::medium, 6, Trigger::none,
+                                {value, laps, {"save", Figure::rounded(0.3F, 1)}})
+                         : line("tiresave.deg_high", Priority::low, 5, Trigger::none, {value}));
 }
 
 }

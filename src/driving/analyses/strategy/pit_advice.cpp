@@ -5,6 +5,7 @@
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/reach.h"
+#include "driving/readings/tyre_wear.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/race_moment.h"
 
@@ -22,11 +23,10 @@ namespace {
 
 // At the rate of this stint
 bool wears_out_tyres(const Tick& tick) {
-    constexpr float worn_out = 80;  // per cent
     const telemetry::Wheels* wear = tick.frame.tyre_wear.if_told();
     const float stint = tick.laps_driven - static_cast<float>(tick.own_pits.last_stop_lap);
     return wear && tick.laps_to_go && stint >= 2
-           && mean_of_wheels(*wear) * (1 + *tick.laps_to_go / stint) > worn_out;
+           && mean_of_wheels(*wear) * (1 + *tick.laps_to_go / stint) > worn_out_tyre;
 }
 
 // Who refuels too early only has to come in once more.

@@ -39,10 +39,10 @@ TEST_F(Stint, on_soft_tyres) {
     for (int lap = 2; lap <= 10; ++lap)
         EXPECT_EQ(at_lap(lap, 5.0F * static_cast<float>(lap - 1)), Keys{}) << lap;
     EXPECT_EQ(at_lap(11, 50), Keys{"compound.stint_update"});
-    EXPECT_EQ(text(), "10 laps on the soft tires. 5.0 percent wear a lap, and about 7 left in them.");
+    EXPECT_EQ(text(), "10 laps on the soft tires. 5.0 percent wear a lap, and about 6 left in them.");
     EXPECT_EQ(at_lap(11, 50), Keys{}) << "once";
     EXPECT_EQ(at_lap(12, 55), Keys{"compound.pit_window"});
-    EXPECT_EQ(text(), "Your soft tires are 11 laps old, good for about 6 more. A good time to stop.");
+    EXPECT_EQ(text(), "Your soft tires are 11 laps old, good for about 5 more. A good time to stop.");
     EXPECT_EQ(at_lap(15, 70), Keys{"compound.wear_high"});
     EXPECT_EQ(at_lap(17, 82), Keys{}) << "the driver has heard of the wear";
     EXPECT_EQ(at_lap(18, 0), Keys{});
@@ -54,7 +54,7 @@ TEST_F(Stint, that_began_before_the_program_was_started_again) {
     at_lap(8, 35);
     tick.own_pits.resume({.stops = 1, .stint_began_on = 1});
     EXPECT_EQ(at_lap(11, 50), Keys{"compound.stint_update"});
-    EXPECT_EQ(text(), "10 laps on the soft tires. 5.0 percent wear a lap, and about 7 left in them.");
+    EXPECT_EQ(text(), "10 laps on the soft tires. 5.0 percent wear a lap, and about 6 left in them.");
 }
 
 TEST_F(Stint, that_ends_with_the_race) {

@@ -280,23 +280,41 @@ struct WornTyres : testing::Test, TickMaker {
     }
     Keys end_lap(float wear, float of_front_left = 0) {
         wait(100);
+        ++frame.lap_number;
         frame.tyre_wear = telemetry::Wheels{wear + of_front_left, wear, wear, wear};
         return hear(analysis);
     }
 };
 
 TEST_F(WornTyres, from_new_to_finished_and_new_again) {
-    for (const float wear : {6.0F, 12.0F, 18.0F, 24.0F}) end_lap(wear);
+    for (const float wear : {6.0F, 12.0F})
+        EXPECT_EQ(end_lap(wear), Keys{}) << "nobody knows how fast they wear";
+    EXPECT_EQ(end_lap(18), Keys{"tiresave.normal"});
     EXPECT_EQ(text(),
-              "Tires are 24 percent worn. That's 6.0 percent a lap. It costs about 0.4 seconds a lap.");
-    EXPECT_EQ(end_lap(30), Keys{"tiresave.deg_very_high"});
-    for (const float wear : {36.0F, 42.0F, 48.0F}) end_lap(wear);
+              "Tires are 18 percent worn. That's 6.0 percent a lap. It costs about 0.3 seconds a lap.");
+    EXPECT_EQ(end_lap(24), Keys{"tiresave.deg_very_high"});
+    for (const float wear : {30.0F, 36.0F, 42.0F, 48.0F}) end_lap(wear);
     EXPECT_EQ(end_lap(54), Keys{"tiresave.deg_very_high"});
     EXPECT_EQ(end_lap(60, 8), Keys{"tiresave.save"});
     EXPECT_EQ(text(),
-              "Save the tires, 62 percent worn. They're good for 2 more laps. The front left is the worst, "
+              "Save the tires, 62 percent worn. They're good for one more lap. The front left is the worst, "
               "68 percent.");
-    EXPECT_EQ(end_lap(3), Keys{"tiresave.push"}) << "another set";
+    for (const float wear : {2.0F, 4.0F}) end_lap(wear);
+    EXPECT_EQ(end_lap(6), Keys{"tiresave.push"}) << "another set";
+}
+
+TEST_F(WornTyres, are_saved_only_where_that_spares_a_stop) {
+    for (const auto& [laps, is_told] : {std::pair(22, false), {18, true}}) {
+        analysis = {};
+        Keys all;
+        for (int lap = 1; lap <= 4; ++lap) {
+            tick.laps_to_go = static_cast<float>(laps - lap);
+            std::ranges::copy(end_lap(5.0F * static_cast<float>(lap)), std::back_inserter(all));
+        }
+        EXPECT_EQ(all,
+                  is_told ? (Keys{"tiresave.normal", "tiresave.deg_very_high"}) : Keys{"tiresave.normal"})
+            << laps;
+    }
 }
 
 TEST_F(WornTyres, nobody_is_called_in_when_the_race_is_over_first) {
