@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/texts.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/driving_snapshot.h"
 #include "driving/readings/game_cars.h"
 #include "driving/readings/tyre_temperatures.h"
@@ -200,7 +201,8 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         return line("compound.dry_to_inter", Priority::medium, {},
                     [](TyreCompound& self) { self.told_light_rain_ = true; });
     if (road == telemetry::Road::unknown && rain_over_since_ && tick.now - *rain_over_since_ >= until_dry
-        && !told_drying_ && tick.frame.on_wet_compound() && session.rain_in_10min.value_or(0) <= 1)
+        && !told_drying_ && tick.frame.on_wet_compound() && session.rain_in_10min.value_or(0) <= 1
+        && pays_to_fit_slicks(tick))
         return line("compound.inter_to_dry", Priority::medium, {},
                     [](TyreCompound& self) { self.told_drying_ = true; });
     if (!mismatch_.is_due(tick) || road == telemetry::Road::unknown) return std::nullopt;
@@ -215,6 +217,8 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
             return mismatch("compound.inter_to_wet", Priority::medium);
     } else if (road == telemetry::Road::damp) {
         return std::nullopt;  // either will do
+    } else if (!pays_to_fit_slicks(tick)) {
+        return std::nullopt;
     } else if (compound_ == Compound::wet) {
         if (!session.is_raining() && session.rain_in_10min.value_or(0) <= 1)
             return mismatch("compound.mismatch_dry", Priority::high);

@@ -16,6 +16,7 @@ using telemetry::Road;
 struct WeatherStrategy::Outlook {
     const telemetry::SessionContext& session;
     float lap_s, pit_loss_s, laps_left;
+    bool slicks_pay;
     telemetry::Road road = session.road();
     float laps_to_rain = comes_soon()    ? 600 / lap_s
                          : comes_later() ? 1800 / lap_s
@@ -33,8 +34,14 @@ struct WeatherStrategy::Outlook {
 
 namespace {
 
-constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3;  // lost per lap
+constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3, worn_wets_s = 6;  // lost per lap
 
+float pit_loss_of(const Tick& tick) { return tick.references.pit_loss.value_or(50); }
+
+}
+
+bool pays_to_fit_slicks(const Tick& tick) {
+    return !tick.laps_to_go || *tick.laps_to_go * worn_wets_s > pit_loss_of(tick);
 }
 
 bool WeatherStrategy::matters(const Tick& tick) {
@@ -45,7 +52,7 @@ bool WeatherStrategy::matters(const Tick& tick) {
 }
 
 void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
-    constexpr float usual_lap_s = 120, usual_pit_loss_s = 50;
+    constexpr float usual_lap_s = 120;
     const bool on_wets = tick.frame.on_wet_compound();
     if (std::exchange(on_wets_, on_wets) != on_wets) {
         last_.reset();
@@ -53,8 +60,9 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
     }
     const Outlook outlook{.session = tick.frame.session,
                           .lap_s = tick.pace.value_or(usual_lap_s),
-                          .pit_loss_s = tick.references.pit_loss.value_or(usual_pit_loss_s),
-                          .laps_left = tick.laps_to_go.value_or(0)};
+                          .pit_loss_s = pit_loss_of(tick),
+                          .laps_left = tick.laps_to_go.value_or(0),
+                          .slicks_pay = pays_to_fit_slicks(tick)};
     if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
     const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
     constexpr float worth_a_word = 5;  // laps
@@ -123,7 +131,7 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const O
     }
     if (outlook.laps_left * wets_in_the_dry_s > outlook.pit_loss_s)
         return Decision{Advice::pit_now, "weather.dry_track_on_wets_pit_now"};
-    if (outlook.laps_left > 3) return Decision{Advice::pit_now, "weather.dry_track_wets_degrading"};
+    if (outlook.slicks_pay) return Decision{Advice::pit_now, "weather.dry_track_wets_degrading"};
     return std::nullopt;
 }
 

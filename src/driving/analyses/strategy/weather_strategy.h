@@ -10,6 +10,9 @@
 
 namespace driving {
 
+// Who is on wets on a dry track makes up for the stop before the flag.
+[[nodiscard]] bool pays_to_fit_slicks(const Tick& tick);
+
 // In a race, whether a change of weather is worth a stop: what the stop costs against what the wrong tyres
 // cost over the laps that are left.
 struct WeatherStrategy {

@@ -83,7 +83,10 @@ TEST_F(Stint, on_the_wrong_tyres) {
     EXPECT_EQ(at_lap(13, 0), Keys{}) << "he knows";
     frame.session.rain_level = frame.session.wetness = 0;
     frame.tyre_compound_name = "Wet";
-    EXPECT_EQ(at_lap(14, 0), Keys{"compound.mismatch_dry"});
+    tick.laps_to_go = 7;
+    EXPECT_EQ(at_lap(14, 0), Keys{}) << "a stop costs more than he loses";
+    tick.laps_to_go = 20;
+    EXPECT_EQ(at_lap(15, 0), Keys{"compound.mismatch_dry"});
 }
 
 TEST_F(Stint, in_heavy_rain_where_the_game_does_not_tell_how_wet_the_road_is) {

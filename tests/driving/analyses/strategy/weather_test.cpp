@@ -106,7 +106,8 @@ TEST_F(Weather, track_temperature_counts_when_it_is_not_right_or_has_changed) {
     EXPECT_THAT(at(12), ElementsAre("tracktemp.cold"));
 }
 
-// With the usual figures: a stop costs 50 s, slicks in the wet 8 s a lap, wets in the dry 3 s
+// With the usual figures: a stop costs 50 s, slicks in the wet 8 s a lap, wets in the dry 3 s,
+// and 6 s once they are worn
 TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
     tick.race = true;
     struct Case {
@@ -120,6 +121,7 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         {"wet", 6, false, ""},
         {"dry", 17, true, "weather.dry_track_on_wets_pit_now"},
         {"dry", 16, true, "weather.dry_track_wets_degrading"},
+        {"dry", 8, true, ""},
         {"wet", 1.8F, false, ""},
         {"rain in 30 minutes", 14, false, "weather.rain_30min_session_ending"},
         {"rain in 30 minutes", 20, false, ""},
