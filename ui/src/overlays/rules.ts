@@ -24,8 +24,8 @@ export function pitOrder(plan: PitStrategyData, kit: Kit) {
     // The coach does not speak of a small shortfall
     const isShort = plan.litres_short > 0.5 && plan.save_per_lap >= 0.05;
     if (!isShort) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
-    const isTight = plan.feasibility === "marginal";
-    return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour: `var(--${isTight ? "warning" : "loss"})` };
+    const isCritical = plan.feasibility === "critical" || plan.feasibility === "impossible";
+    return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour: `var(--${isCritical ? "loss" : "warning"})` };
   }
   // What is short without the stop is no alarm once the plan has it.
   const words = plan.litres_to_add > 0
