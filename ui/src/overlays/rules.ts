@@ -21,9 +21,8 @@ export function pitOrder(plan: PitStrategyData, kit: Kit) {
   const [noStop, noPlan] = [0, 2];
   if (plan.stop_kind === noPlan) return null;
   if (plan.stop_kind === noStop && !plan.splash) {
-    // The coach does not speak of a small shortfall
-    const isShort = plan.litres_short > 0.5 && plan.save_per_lap >= 0.05;
-    if (!isShort) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
+    // Over many laps a small shortfall is none, but on the last ones it is most of the reserve.
+    if (plan.save_per_lap < 0.05) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
     const isCritical = plan.feasibility === "critical" || plan.feasibility === "impossible";
     return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour: `var(--${isCritical ? "loss" : "warning"})` };
   }
