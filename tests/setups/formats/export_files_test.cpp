@@ -57,6 +57,21 @@ TEST_F(Exports, NoFileOfTheDriverIsLostOrChanged) {
     EXPECT_TRUE(kept().empty());
 }
 
+TEST_F(Exports, HisSetupStaysInTheGarageWhenHisDocumentsMove) {
+    ASSERT_TRUE(files.write_if_changed(*exported_setup_path(place, "Corvex Race Dry 24C"), "ours"));
+    ASSERT_TRUE(files.write_if_changed(folder() / "Corvex Race Dry 25C.json", "ours too"));
+    for (const char* name : {"Corvex Race Dry 24C.json", "Corvex Race Dry 25C.json"})
+        save(name, "saved over");
+    const Path moved = home / "OneDrive", track = moved / "porsche_992_gt3_r/Spa";
+    fs::create_directories(moved);
+    fs::rename(folder().parent_path(), track.parent_path());
+    for (const char* name : {"Corvex Race Dry 24C", "Corvex Race Dry 25C"}) {
+        ASSERT_TRUE(files.write_if_changed(track / (std::string(name) + ".json"), "new"));
+        EXPECT_EQ(text_of(track / (std::string(name) + " mine.json")), "saved over");
+    }
+    EXPECT_TRUE(kept().empty());
+}
+
 TEST_F(Exports, WithoutACopyNothingIsReplacedOrRemoved) {
     fill_folder();
     write(data / "written_setups.json", "{}");
