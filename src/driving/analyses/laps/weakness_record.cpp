@@ -29,9 +29,9 @@ WeaknessRecord record_of(const Weakness& weakness, const Texts& texts) {
             .total_time_loss = static_cast<float>(weakness.loss),
             .impact_score = static_cast<float>(weakness.impact()),
             .locations = weakness.places,
-            .recommendation = texts.translate(weakness.advice_key(),
-                                              {{"sev", texts.translate(how_bad(weakness.severity))}})
-                              + where(weakness.places, texts),
+            .recommendation =
+                texts.translate(weakness.advice_key(), {{"sev", texts.translate(how_bad(weakness.severity))}})
+                + where(weakness.places, texts),
             .time_loss_capped = weakness.is_at_least};
 }
 
