@@ -2,6 +2,7 @@
 #include "base/numbers.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/driving_snapshot.h"
+#include "driving/laps/fuel_tracker.h"
 #include "driving/laps/laps_to_go.h"
 #include "telemetry/race_clock.h"
 
