@@ -78,8 +78,7 @@ Result<std::vector<ConsistencyTrendPoint>> get_consistency_trend(Database& db, c
                                                                  std::optional<std::string_view> layout) {
     std::vector<ConsistencyTrendPoint> trend;
     for (const auto& [session, started_at] : TRY(db.rows<std::int64_t, std::int64_t>(
-             {"SELECT session_id, started_at FROM sessions s WHERE track_name = ?1 AND car_name",
-              "IN (SELECT value FROM json_each(?2))",
+             {"SELECT session_id, started_at FROM sessions s WHERE track_name = ?1 AND car_name", in_list_2,
               "AND imported_reference = 0 AND (?4 IS NULL OR game IS NULL OR game = ?4)",
               "AND (?5 IS NULL OR IFNULL(", layout_of_session,
               ", '') = ?5) ORDER BY started_at DESC LIMIT ?3"},

@@ -53,20 +53,19 @@ Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car,
 }
 
 Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car) {
-    return db.run(
-        {"DELETE FROM user_goals WHERE track_name = ?1", "AND car_name IN (SELECT value FROM json_each(?2))"},
-        track.folded(), TRY(keys_of_car(db, car)));
+    return db.run({"DELETE FROM user_goals WHERE track_name = ?1 AND car_name", in_list_2}, track.folded(),
+                  TRY(keys_of_car(db, car)));
 }
 
 Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optional<TrackName>& track,
                                                 const std::optional<CarName>& car) {
-    auto goals = TRY(db.rows<UserGoalRow>(R"sql(
+    auto goals = TRY(db.rows<UserGoalRow>({R"sql(
         SELECT g.track_name, g.car_name, g.target_lap_time, g.set_at,
             (SELECT IFNULL(MIN(pb.best_lap_time), 0) FROM personal_bests pb
              WHERE pb.track_name = g.track_name AND pb.car_name = g.car_name AND pb.best_lap_time > 0), 0
         FROM user_goals g WHERE (?1 IS NULL OR g.track_name = ?1)
-            AND (?2 IS NULL OR g.car_name IN (SELECT value FROM json_each(?2)))
-        ORDER BY g.set_at DESC)sql",
+            AND (?2 IS NULL OR g.car_name)sql",
+                                           in_list_2, ") ORDER BY g.set_at DESC"},
                                           track ? std::optional(track->folded()) : std::nullopt,
                                           car ? std::optional(TRY(keys_of_car(db, *car))) : std::nullopt));
     if (goals.empty()) return goals;

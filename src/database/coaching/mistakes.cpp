@@ -49,21 +49,22 @@ Result<std::vector<MistakeRecord>> get_session_mistakes(Database& db, std::int64
 // A corner counts as long as it still has its number.
 Result<std::vector<MistakePattern>> get_mistake_patterns(Database& db, const TrackName& track,
                                                          const CarName& car, std::uint32_t limit) {
-    return db.rows<MistakePattern>(
-        R"sql(
+    return db.rows<MistakePattern>({R"sql(
 SELECT m.mistake_type, m.corner_number, COUNT(*), AVG(m.severity), SUM(m.severity)
 FROM mistakes m JOIN sessions s USING (session_id) LEFT JOIN laps l USING (lap_id)
-WHERE IFNULL(l.car_name, s.car_name) IN (SELECT value FROM json_each(?2)) AND m.session_id IN (
+WHERE IFNULL(l.car_name, s.car_name))sql",
+                                    in_list_2, R"sql(AND m.session_id IN (
     SELECT r.session_id FROM sessions r WHERE r.track_name = ?1 AND EXISTS (
-        SELECT 1 FROM laps d WHERE d.session_id = r.session_id AND IFNULL(d.car_name, r.car_name)
-            IN (SELECT value FROM json_each(?2)))
+        SELECT 1 FROM laps d WHERE d.session_id = r.session_id AND IFNULL(d.car_name, r.car_name))sql",
+                                    in_list_2, R"sql()
     ORDER BY r.started_at DESC, r.session_id DESC LIMIT 10)
 AND (m.corner_number IS NULL OR (m.corner_removed_at IS NULL AND NOT EXISTS (
     SELECT 1 FROM learned_corner_epochs e
     WHERE e.track_name = ?3 AND (e.game = '' OR s.game IS NULL OR e.game = s.game)
         AND (l.lap_id IS NULL OR e.layout = IFNULL(l.track_layout, '')) AND e.first_learned_at >= m.created_at)))
-GROUP BY m.mistake_type, m.corner_number ORDER BY COUNT(*) DESC LIMIT ?4)sql",
-        track.text, TRY(names_of_car(db, car.display_name())), track.folded(), limit);
+GROUP BY m.mistake_type, m.corner_number ORDER BY COUNT(*) DESC LIMIT ?4)sql"},
+                                   track.text, TRY(names_of_car(db, car.display_name())), track.folded(),
+                                   limit);
 }
 
 }

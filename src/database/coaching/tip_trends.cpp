@@ -90,10 +90,9 @@ Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const T
                                                            LevelOfCategory level,
                                                            std::optional<std::string_view> layout) {
     const auto sessions = TRY(db.rows<SessionTipCount>(
-        {select_sessions,
-         "WHERE track_name = ?2 AND car_name IN (SELECT value FROM json_each(?3)) AND (?4 IS NULL OR game IS "
-         "NULL OR game = ?4)",
-         "AND (?5 IS NULL OR IFNULL(", layout_of_session, ", '') = ?5)", newest_first},
+        {select_sessions, "WHERE track_name = ?2 AND car_name", in_list_3,
+         "AND (?4 IS NULL OR game IS NULL OR game = ?4)", "AND (?5 IS NULL OR IFNULL(", layout_of_session,
+         ", '') = ?5)", newest_first},
         at_most(limit), track.text, TRY(names_of_car(db, car.text)), game, layout));
     return trends_over(db, sessions, level);
 }

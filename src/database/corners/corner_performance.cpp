@@ -169,8 +169,8 @@ Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, 
         {"SELECT cp.corner_number, cp.time_loss_vs_pb, cp.tc_activation_pct, cp.abs_activation_pct,",
          "cp.front_load_ratio, cp.weight_transfer_variation, cp.slip_balance FROM",
          corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", lap_has_the_layout,
-         "AND (cp.game IS NULL OR cp.game = ?3) AND cp.car_name", "IN (SELECT value FROM json_each(?4)) AND",
-         corner_is_current, "AND cp.corner_number > 0 AND IFNULL(l.excluded_from_coaching, 0) = 0",
+         "AND (cp.game IS NULL OR cp.game = ?3) AND cp.car_name", in_list_4, "AND", corner_is_current,
+         "AND cp.corner_number > 0 AND IFNULL(l.excluded_from_coaching, 0) = 0",
          "AND cp.time_loss_vs_pb IS NOT NULL AND cp.abs_activation_pct IS NOT NULL",
          "AND IFNULL(l.session_id, 0) NOT IN", sessions_on_another_setup,
          "AND cp.created_at >= ?5 ORDER BY cp.created_at DESC LIMIT ?6"},
@@ -179,9 +179,9 @@ Result<std::vector<CornerTechnique>> get_corner_technique_history(Database& db, 
 
 Result<std::vector<ApexGear>> get_apex_gear_samples(Database& db, const CarName& car, std::int64_t limit) {
     return db.rows<ApexGear>(
-        "SELECT apex_speed, gear_at_apex FROM corner_performance WHERE car_name IN (SELECT value FROM "
-        "json_each(?1)) AND gear_at_apex > 0 "
-        "AND apex_speed > 0 AND (game IS NULL OR game = ?2) ORDER BY created_at DESC LIMIT ?3",
+        {"SELECT apex_speed, gear_at_apex FROM corner_performance WHERE car_name", in_list_1,
+         "AND gear_at_apex > 0 AND apex_speed > 0 AND (game IS NULL OR game = ?2)",
+         "ORDER BY created_at DESC LIMIT ?3"},
         TRY(names_of_car(db, car.text)), db.last_game(), limit);
 }
 
@@ -189,9 +189,8 @@ Result<std::optional<std::uint8_t>> get_preferred_apex_gear(Database& db, const 
     constexpr std::size_t least = 3, most = 12;
     const auto gears = TRY(db.rows<std::uint8_t>(
         {"SELECT cp.gear_at_apex FROM", corner_performance_with_laps, "WHERE cp.track_name = ?1 AND",
-         lap_has_the_layout, "AND (cp.game IS NULL OR cp.game = ?3) AND cp.car_name",
-         "IN (SELECT value FROM json_each(?4))", "AND cp.corner_number = ?5 AND", corner_is_current,
-         "ORDER BY cp.created_at DESC LIMIT ?6"},
+         lap_has_the_layout, "AND (cp.game IS NULL OR cp.game = ?3) AND cp.car_name", in_list_4,
+         "AND cp.corner_number = ?5 AND", corner_is_current, "ORDER BY cp.created_at DESC LIMIT ?6"},
         corner.track.folded(), corner.layout.value_or(""), db.last_game(),
         TRY(names_of_car(db, corner.car.text)), corner.number, at_most(most)));
     if (gears.size() < least) return std::nullopt;

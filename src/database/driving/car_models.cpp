@@ -21,6 +21,12 @@ Result<std::vector<std::string>> names_of(Database& db, std::string_view name) {
         name);
 }
 
+Result<std::string> keys(Database& db, const CarName& car, std::string (CarName::*key)() const) {
+    auto names = TRY(names_of(db, car.text));
+    for (std::string& name : names) name = (CarName{name}.*key)();
+    return to_json(names);
+}
+
 }
 
 Result<> remember_car_model(Database& db, const CarName& car, std::string_view model) {
@@ -32,10 +38,10 @@ Result<std::string> names_of_car(Database& db, std::string_view name) {
     return to_json(TRY(names_of(db, name)));
 }
 
-Result<std::string> keys_of_car(Database& db, const CarName& car, std::string (CarName::*key)() const) {
-    auto names = TRY(names_of(db, car.text));
-    for (std::string& name : names) name = (CarName{name}.*key)();
-    return to_json(names);
+Result<std::string> keys_of_car(Database& db, const CarName& car) { return keys(db, car, &CarName::key); }
+
+Result<std::string> display_names_of_car(Database& db, const CarName& car) {
+    return keys(db, car, &CarName::display_name_of_key);
 }
 
 }

@@ -9,10 +9,16 @@ extern const Sql car_models_tables;
 // keep the name that they were driven under; this says which names are the same car.
 Result<> remember_car_model(Database& db, const CarName& car, std::string_view model);
 
-// All of them, for "car_name IN (SELECT value FROM json_each(?2))". A name without a model is the only one.
+// All of them, as a list to bind. A name without a model is the only one.
 Result<std::string> names_of_car(Database& db, std::string_view name);
-// The same for a table that holds a key.
-Result<std::string> keys_of_car(Database& db, const CarName& car,
-                                std::string (CarName::*key)() const = &CarName::key);
+// The same for a table that holds `CarName::key`, or `CarName::display_name_of_key`.
+Result<std::string> keys_of_car(Database& db, const CarName& car);
+Result<std::string> display_names_of_car(Database& db, const CarName& car);
+
+// "WHERE car_name", in_list_2: one of those in the list that is bound to ?2.
+inline constexpr std::string_view in_list_1 = "IN (SELECT value FROM json_each(?1))";
+inline constexpr std::string_view in_list_2 = "IN (SELECT value FROM json_each(?2))";
+inline constexpr std::string_view in_list_3 = "IN (SELECT value FROM json_each(?3))";
+inline constexpr std::string_view in_list_4 = "IN (SELECT value FROM json_each(?4))";
 
 }

@@ -11,7 +11,8 @@ Result<std::vector<GearSampleRow>> get_gear_learning_samples(Database& db, const
         SELECT t.lap_id, t.timestamp, t.speed, t.rpms, t.gear, t.throttle, t.brake, t.g_lon, t.g_lat,
             newest.track_name, newest.track_layout
         FROM (SELECT l.lap_id, s.track_name, l.track_layout FROM laps l JOIN sessions s USING (session_id)
-              WHERE IFNULL(l.car_name, s.car_name) IN (SELECT value FROM json_each(?1))
+              WHERE IFNULL(l.car_name, s.car_name))sql",
+                                   in_list_1, R"sql(
                   AND (s.game IS NULL OR s.game = ?2) AND NOT)sql",
                                    is_wet_lap, R"sql(
               ORDER BY l.lap_id DESC LIMIT ?3) newest

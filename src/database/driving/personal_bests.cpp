@@ -44,12 +44,11 @@ Result<std::optional<PersonalBest>> find_best(Database& db, const BestOf& wanted
                                               std::optional<std::string_view> game) {
     const bool any_layout = !wanted.layout;
     auto best = TRY(db.first_row<PersonalBest>(
-        "SELECT track_name, car_name, best_lap_time, best_sector_1, best_sector_2, best_sector_3, lap_id, "
-        "achieved_at FROM personal_bests WHERE track_name = ?1 AND car_name "
-        "IN (SELECT value FROM json_each(?2)) AND (?3 IS NULL OR session_type = ?3) AND (?4 IS NULL OR "
-        "is_wet = ?4) "
-        "AND (?5 IS NULL OR game IS NULL OR game = ?5) AND (?6 OR track_layout IS NULLIF(?7, '')) "
-        "ORDER BY best_lap_time LIMIT 1",
+        {"SELECT track_name, car_name, best_lap_time, best_sector_1, best_sector_2, best_sector_3, lap_id,",
+         "achieved_at FROM personal_bests WHERE track_name = ?1 AND car_name", in_list_2,
+         "AND (?3 IS NULL OR session_type = ?3) AND (?4 IS NULL OR is_wet = ?4)",
+         "AND (?5 IS NULL OR game IS NULL OR game = ?5) AND (?6 OR track_layout IS NULLIF(?7, ''))",
+         "ORDER BY best_lap_time LIMIT 1"},
         wanted.track.folded(), cars, wanted.session_type, wanted.wet, game, any_layout,
         any_layout ? std::nullopt : wanted.layout->name));
     if (!best) return std::nullopt;
@@ -131,10 +130,9 @@ Result<std::optional<OptimalLapData>> get_optimal_lap_data(Database& db, const T
         const std::string sql = fmt::format(
             "SELECT l.{0}, l.lap_id, l.lap_number, l.session_id, l.completed_at "
             "FROM laps l JOIN sessions s USING (session_id) WHERE s.track_name = ?1 "
-            "AND IFNULL(l.car_name, s.car_name) IN (SELECT value FROM json_each(?2)) AND (?3 IS NULL OR "
-            "s.game IS NULL OR s.game = ?3) "
+            "AND IFNULL(l.car_name, s.car_name) {2} AND (?3 IS NULL OR s.game IS NULL OR s.game = ?3) "
             "AND (?4 OR l.track_layout IS NULLIF(?5, '')) AND {1} ORDER BY l.{0} LIMIT 1",
-            sector_columns[i], fmt::format(sector_counts, sector_columns[i]));
+            sector_columns[i], fmt::format(sector_counts, sector_columns[i]), in_list_2);
         const auto found = db.first_row<SectorBestInfo>(Sql::assembled(sql), track.text, names, game, !layout,
                                                         layout ? layout->name : std::nullopt);
         if (!found || !*found) return std::nullopt;

@@ -17,11 +17,10 @@ Result<std::vector<std::vector<LapData>>> laps_of_sessions(Database& db, const T
                                                            std::optional<std::string_view> game,
                                                            bool only_races) {
     std::vector<std::vector<LapData>> sessions;
-    for (const std::int64_t id :
-         TRY(db.rows<std::int64_t>("SELECT session_id FROM sessions WHERE track_name = ?1 AND car_name "
-                                   "IN (SELECT value FROM json_each(?2)) "
-                                   "AND (game IS NULL OR game = ?3) AND (NOT ?4 OR session_type >= 10)",
-                                   track.text, TRY(names_of_car(db, car.text)), game, only_races)))
+    for (const std::int64_t id : TRY(db.rows<std::int64_t>(
+             {"SELECT session_id FROM sessions WHERE track_name = ?1 AND car_name", in_list_2,
+              "AND (game IS NULL OR game = ?3) AND (NOT ?4 OR session_type >= 10)"},
+             track.text, TRY(names_of_car(db, car.text)), game, only_races)))
         sessions.push_back(TRY(get_session_laps(db, id)));
     return sessions;
 }

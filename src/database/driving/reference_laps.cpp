@@ -15,9 +15,9 @@ Result<std::vector<Names>> stored_names(Database& db, const TrackName& track, co
                                         const std::optional<std::string>& game) {
     std::vector<Names> names;
     for (auto& [stored_track, stored_car, is_same_model] : TRY(db.rows<std::string, std::string, bool>(
-             "SELECT track_name, car, car IN (SELECT value FROM json_each(?2)) FROM ("
-             "SELECT DISTINCT s.track_name, IFNULL(l.car_name, s.car_name) AS car "
-             "FROM sessions s JOIN laps l USING (session_id) WHERE s.game IS NULL OR s.game = ?1)",
+             {"SELECT track_name, car, car", in_list_2,
+              "FROM (SELECT DISTINCT s.track_name, IFNULL(l.car_name, s.car_name) AS car "
+              "FROM sessions s JOIN laps l USING (session_id) WHERE s.game IS NULL OR s.game = ?1)"},
              game, TRY(names_of_car(db, car.display_name())))))
         if (TrackName{stored_track}.folded() == track.folded()
             && (is_same_model || CarName{stored_car}.key() == car.key()))
@@ -56,8 +56,8 @@ Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, con
                                                                const CarName& car, std::int64_t lap_id) {
     return db.first_row<std::int64_t>(
         {"SELECT l.lap_id FROM sessions s JOIN laps l USING (session_id)",
-         "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name) IN (SELECT value FROM json_each(?2))",
-         "AND l.lap_id <> ?3", "AND l.track_layout IS (SELECT track_layout FROM laps WHERE lap_id = ?3) AND",
+         "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name)", in_list_2,
+         "AND l.lap_id <> ?3 AND l.track_layout IS (SELECT track_layout FROM laps WHERE lap_id = ?3) AND",
          is_good_lap,
          "AND IFNULL(s.game = (SELECT game FROM sessions JOIN laps USING (session_id) WHERE lap_id = ?3), 1)",
          "ORDER BY l.lap_time LIMIT 1"},

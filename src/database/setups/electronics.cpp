@@ -20,13 +20,11 @@ CREATE TABLE IF NOT EXISTS electronics_preferences (
 );
 )sql";
 
-Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, ElectronicsKey key) {
-    key.car = TRY(names_of_car(db, key.car));
-    return db.first_row<ElectronicsLevels>(R"sql(
-        SELECT tc, tc2, abs, ecu_map FROM electronics_preferences
-        WHERE track_name = ?1 AND car_name IN (SELECT value FROM json_each(?2)) AND weather = ?3
-        ORDER BY session_type = ?4 DESC, updated_at DESC LIMIT 1)sql",
-                                           key);
+Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, const ElectronicsKey& key) {
+    return db.first_row<ElectronicsLevels>(
+        {"SELECT tc, tc2, abs, ecu_map FROM electronics_preferences WHERE track_name = ?1 AND car_name",
+         in_list_2, "AND weather = ?3 ORDER BY session_type = ?4 DESC, updated_at DESC LIMIT 1"},
+        key.track, TRY(names_of_car(db, key.car)), key.weather, key.session_type);
 }
 
 bool can_be_preferred(const ElectronicsLevels& levels) {

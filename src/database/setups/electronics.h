@@ -27,7 +27,7 @@ constexpr auto description(Of<ElectronicsLevels>) {
 }
 
 // Those of the newest session of another kind, if there was none of this one.
-Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, ElectronicsKey key);
+Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, const ElectronicsKey& key);
 // Not when no car has such levels, or TC or ABS is off.
 [[nodiscard]] bool can_be_preferred(const ElectronicsLevels& levels);
 // False: they cannot.

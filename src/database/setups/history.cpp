@@ -233,8 +233,7 @@ Result<std::vector<SetupHistoryRecord>> get_setup_history_ending_in(Database& db
                                                                     std::string_view suffix) {
     auto rows = TRY(db.rows<SetupHistoryRecord>(
         {"SELECT", columns, ", IFNULL(aid_rates_debounced, 0)", rows_that_serve, tell_of_the_car},
-        TRY(keys_of_car(db, of.car, &CarName::display_name_of_key)), of.track.folded(), db.last_game(),
-        of.layout));
+        TRY(display_names_of_car(db, of.car)), of.track.folded(), db.last_game(), of.layout));
     std::erase_if(rows, [&](const SetupHistoryRecord& row) { return !row.condition_key.ends_with(suffix); });
     prefer_layout(rows, of);
     std::ranges::transform(rows, rows.begin(), with_corner_speed_counts);
@@ -251,7 +250,7 @@ Result<std::vector<SetupHistorySummary>> list_setup_history_conditions(Database&
             CASE WHEN total_laps < 3 THEN 'learning' WHEN total_laps <= 10 THEN 'preliminary' ELSE 'confident' END,
             last_updated)sql",
          rows_that_serve, tell_of_the_car, "ORDER BY last_updated DESC"},
-        TRY(keys_of_car(db, car, &CarName::display_name_of_key)), track.folded(), game, std::nullopt);
+        TRY(display_names_of_car(db, car)), track.folded(), game, std::nullopt);
 }
 
 Result<std::vector<SetupHistoryCombo>> list_setup_history_combos(Database& db) {
@@ -264,9 +263,9 @@ Result<std::vector<SetupHistoryCombo>> list_setup_history_combos(Database& db) {
 Result<std::optional<HistoricalFuel>> get_historical_fuel(Database& db, const HistoryOf& of,
                                                           std::optional<std::string_view> weather) {
     const std::string car = of.car.display_name_of_key(), track = of.track.folded();
-    auto rows = TRY(db.rows<FuelRow>({select_fuel, rows_that_serve, "AND fuel_consumption_samples > 0"},
-                                     TRY(keys_of_car(db, of.car, &CarName::display_name_of_key)), track,
-                                     db.last_game(), of.layout));
+    auto rows =
+        TRY(db.rows<FuelRow>({select_fuel, rows_that_serve, "AND fuel_consumption_samples > 0"},
+                             TRY(display_names_of_car(db, of.car)), track, db.last_game(), of.layout));
     prefer_layout(rows, of);
     return pooled(std::move(rows), weather, car + '/' + track);
 }
@@ -274,11 +273,9 @@ Result<std::optional<HistoricalFuel>> get_historical_fuel(Database& db, const Hi
 Result<std::optional<HistoricalFuel>> get_historical_fuel_any_track(Database& db, const CarName& car,
                                                                     std::optional<std::string_view> weather) {
     const std::string key = car.display_name_of_key();
-    auto rows =
-        TRY(db.rows<FuelRow>({select_fuel, "FROM setup_telemetry_history WHERE car",
-                              "IN (SELECT value FROM json_each(?1)) AND (game IS NULL OR game = ?2)",
-                              "AND fuel_consumption_samples > 0"},
-                             TRY(keys_of_car(db, car, &CarName::display_name_of_key)), db.last_game()));
+    auto rows = TRY(db.rows<FuelRow>({select_fuel, "FROM setup_telemetry_history WHERE car", in_list_1,
+                                      "AND (game IS NULL OR game = ?2) AND fuel_consumption_samples > 0"},
+                                     TRY(display_names_of_car(db, car)), db.last_game()));
     return pooled(std::move(rows), weather, key + "/any track");
 }
 

@@ -267,7 +267,8 @@ Result<std::vector<std::string>> get_unproven_applied_actions(Database& db, cons
         {"SELECT IFNULL(i.applied_action_json, i.action_json) FROM", issues_of_a_car_on_a_track, R"sql(
         AND i.action_json IS NOT NULL AND i.applied_at IS NOT NULL AND NOT EXISTS (
             SELECT 1 FROM sessions later JOIN laps l USING (session_id)
-            WHERE IFNULL(l.car_name, later.car_name) IN (SELECT value FROM json_each(?1))
+            WHERE IFNULL(l.car_name, later.car_name))sql",
+         in_list_1, R"sql(
                 AND later.track_name = ?2
                 AND IFNULL(later.game = ?3, 1) AND later.started_at > i.applied_at AND l.lap_time IS NOT NULL)
         ORDER BY i.applied_at DESC, i.issue_id DESC)sql"},

@@ -196,8 +196,8 @@ Result<std::vector<SetupSnapshotRecord>> read(Database& db, const Sql& statement
 Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
                                                              const TrackName& track) {
     return read(db,
-                {"SELECT", plain_columns, ",", quad_columns, read_columns,
-                 "car IN (SELECT value FROM json_each(?1)) AND track = ?2 ORDER BY created_at DESC, id DESC"},
+                {"SELECT", plain_columns, ",", quad_columns, read_columns, "car", in_list_1,
+                 "AND track = ?2 ORDER BY created_at DESC, id DESC"},
                 TRY(names_of_car(db, car.text)), track.folded());
 }
 
