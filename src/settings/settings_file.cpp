@@ -29,12 +29,35 @@ Result<std::string> read_text(const fs::path& path) {
     return text;
 }
 
-// Takes over all that can be read. What is refused, or missing, stays as it is.
+// What may be missing has its default. Beside that, a section under its old name would not be read.
+void leave_out_missing(Json& config, Json& part, const Json& given) {
+    const Json complete = part;
+    for (const auto& [key, value] : complete.items()) {
+        if (given.contains(key)) continue;
+        part.erase(key);
+        if (!from_json_tree<Config>(config)) part[key] = value;
+    }
+}
+
+// Of a new entry nothing is known but what is given. One part of it may be missing.
+void take_all_but_one(const Json& config, Json& entry, const Json& given) {
+    entry = given;
+    for (const auto& [key, value] : given.items()) {
+        entry.erase(key);
+        if (from_json_tree<Config>(config)) return;
+        entry[key] = value;
+    }
+    entry = nullptr;
+}
+
+// Takes over into `part` of `config` all that can be read. What is refused, or missing, stays as it is.
 void take_readable(Json& config, Json& part, const Json& given) {
     Json before = std::exchange(part, given);
     if (from_json_tree<Config>(config)) return;
     part = std::move(before);
+    if (part.is_null() && given.is_object()) return take_all_but_one(config, part, given);
     if (!part.is_object() || !given.is_object()) return;
+    leave_out_missing(config, part, given);
     for (const auto& [key, value] : given.items()) {
         const bool is_new = !part.contains(key);
         take_readable(config, part[key], value);

@@ -80,8 +80,10 @@ TEST_F(SettingsFile, with_a_mistyped_value_loses_nothing_else) {
         config.ui.units = DisplayUnits::imperial;
         config.ui.overlays.find("delta")->y = 130;
         config.coaching.levels["2"].enabled = true;
+        config.ui.overlays_per_game["raceroom:race"] = config.ui.overlays;
     }));
     std::string text = file();
+    text.insert(text.find("x = ", text.find("overlays_per_game")) + 4, "false #");
     text.insert(text.find("imperial"), "very ");
     text.insert(text.find("balanced", text.find("[coaching.levels.3]")) - 1, "1 #");
     write_file(text);
@@ -91,9 +93,17 @@ TEST_F(SettingsFile, with_a_mistyped_value_loses_nothing_else) {
         EXPECT_EQ(config->ui.units, DisplayUnits::metric);
         EXPECT_EQ(config->ui.overlays.find("delta")->y, 130);
         EXPECT_TRUE(config->coaching.levels.at("2").enabled);
+        EXPECT_EQ(config->ui.overlays_per_game.at("raceroom:race").find("delta")->y, 130);
     }
     ASSERT_EQ(backups().size(), 1U);
     EXPECT_EQ(content(backups().front()), text);
+}
+
+TEST_F(SettingsFile, of_an_older_version_with_a_mistyped_value_loses_nothing_else) {
+    write_file(std::string(old_file) + "volume = \"loud\"\n");
+    const auto config = start()->get();
+    EXPECT_FALSE(config->setup_engineer.auto_apply_enabled);
+    EXPECT_EQ(config->ui.overlays.find("session_coach")->x, 120);
 }
 
 TEST_F(SettingsFile, that_cannot_be_used_is_set_aside) {
