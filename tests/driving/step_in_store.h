@@ -39,6 +39,7 @@ struct StepInStore {
     BlockingPool pool;
     coaching::FocusWriter focus_writer{store};
     std::function<void(const driving::LapResult&, database::Database&)> lap_written;
+    bool has_found_laps = false;
     driving::DrivingStep step{{.clock = clock,
                                .profiler = profiler,
                                .store = store,
@@ -58,7 +59,8 @@ struct StepInStore {
                                    },
                                .analyses = table,
                                .notices = &notices,
-                               .focus_writer = &focus_writer}};
+                               .focus_writer = &focus_writer,
+                               .has_found_laps = [this] { return std::exchange(has_found_laps, false); }}};
 
     names::GameKind game = names::GameKind::ACC;
     telemetry::DriveStory story;

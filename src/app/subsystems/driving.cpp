@@ -27,6 +27,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
         const auto tier = hardware.cached_hardware_tier();
         return tier && *tier < performance::HardwareTier::High;
     };
+    const auto has_found_laps = [&game] { return game.has_named_car.exchange(false); };
     const auto announce_pause = [&state, &voice, &texts = coaching.texts](bool begins) {
         state.pool.run("coaching-pause", [&, begins] {
             (begins ? voice::speak_coaching_paused : voice::speak_coaching_resumed)(voice, texts);
@@ -56,6 +57,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
                                                              .notices = &state.notices,
                                                              .focus_writer = &focus_writer,
                                                              .is_weak_machine = is_weak_machine,
+                                                             .has_found_laps = has_found_laps,
                                                              .announce_pause = announce_pause});
     state.before_exit.emplace_back([&step, &focus_writer] {
         if (step.close_practice(std::chrono::milliseconds(300)))

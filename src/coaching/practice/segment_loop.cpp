@@ -305,6 +305,13 @@ void SegmentLoop::follow_session(const database::PracticeKey& session) {
     state_->ledger.begin_session(session);
 }
 
+void SegmentLoop::read_lessons_again() {
+    LoopState& loop = *state_;
+    if (!loop.ledger.session()) return;
+    loop.run.briefing_is_over = loop.run.is_seeded = false;
+    loop.ledger.begin_session(*loop.ledger.session());
+}
+
 void SegmentLoop::close_session() {
     LoopState& loop = *state_;
     for (CornerRecord& corner : loop.corners)

@@ -67,6 +67,8 @@ public:
 
     // Under which the rows are stored. Another one ends the last.
     void follow_session(const database::PracticeKey& session);
+    // The store may know of another last session now.
+    void read_lessons_again();
     // The foci that are open are stored as such.
     void close_session();
     // ... and the coach knows nothing of the laps so far.

@@ -29,9 +29,12 @@ Result<std::string> keys(Database& db, const CarName& car, std::string (CarName:
 
 }
 
-Result<> remember_car_model(Database& db, const CarName& car, std::string_view model) {
-    return db.run("INSERT OR REPLACE INTO car_models (name, model) VALUES (?1, ?3), (?2, ?3)", car.text,
-                  car.display_name(), model);
+Result<bool> remember_car_model(Database& db, const CarName& car, std::string_view model) {
+    return TRY(db.change(
+               "INSERT INTO car_models (name, model) VALUES (?1, ?3), (?2, ?3) "
+               "ON CONFLICT (name) DO UPDATE SET model = excluded.model WHERE model <> excluded.model",
+               car.text, car.display_name(), model))
+           > 0;
 }
 
 Result<std::string> names_of_car(Database& db, std::string_view name) {

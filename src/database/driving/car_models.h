@@ -7,7 +7,8 @@ extern const Sql car_models_tables;
 
 // A game may call a car after its entry, "TF Sport 2025 #81:LM", and tell its model only in the garage. Rows
 // keep the name that they were driven under; this says which names are the same car.
-Result<> remember_car_model(Database& db, const CarName& car, std::string_view model);
+// True: that is news.
+Result<bool> remember_car_model(Database& db, const CarName& car, std::string_view model);
 
 // All of them, as a list to bind. A name without a model is the only one.
 Result<std::string> names_of_car(Database& db, std::string_view name);

@@ -27,9 +27,10 @@ public:
     void coach(const Tick& tick, coaching::MessageQueue& queue);
     [[nodiscard]] bool is_at_work() const;  // at a corner that costs the driver time
 
-    void close_session();  // the foci that are open are stored
-    void begin_anew();     // ... and the laps so far are forgotten
-    void leave_track();    // ... and its corners
+    void read_lessons_again();  // of the last session
+    void close_session();       // the foci that are open are stored
+    void begin_anew();          // ... and the laps so far are forgotten
+    void leave_track();         // ... and its corners
 
 private:
     struct State;

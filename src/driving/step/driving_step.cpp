@@ -405,6 +405,7 @@ void DrivingStep::keep_rows(Instant now) {
     for (const std::int64_t id :
          state.parts.rows.deleted_sessions.try_with(take).value_or(std::vector<std::int64_t>()))
         forget_session_row(state, id);
+    if (state.parts.has_found_laps()) read_history_again(state);
     if (state.unsaved.start_if_due(now)) save_unsaved_lap(state);
     if (state.writes.is_empty()) return;
     if (auto store = try_lock_database(state.parts.store)) state.writes.flush(*store);

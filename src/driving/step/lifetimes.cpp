@@ -84,6 +84,13 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
                                                                      .wet = tick.wet}));
 }
 
+void read_history_again(DrivingState& state) {
+    state.track.references_are_wet.reset();
+    // Those that were taken over would count twice.
+    if (state.track.own_pits.stops == 0) state.track.live.references.stops_are_read = false;
+    state.segments.read_lessons_again();
+}
+
 void close_session_row(DrivingState& state, std::string_view occasion) {
     state.lap_rows().abandon(occasion);
     lose_place(state.track);

@@ -12,6 +12,8 @@ void reset_connection(DrivingState& state);
 
 // The session's row in the store: when none is open and the game has settled.
 void open_session_row(DrivingState& state, const Tick& tick, database::Database& db);
+// The store knows more of this car now.
+void read_history_again(DrivingState& state);
 // The lap that is being driven will never be completed.
 void close_session_row(DrivingState& state, std::string_view occasion);
 // The user has deleted it.

@@ -48,7 +48,9 @@ struct StepParts {
     std::span<const Analysis> analyses = analysis_table();
     Notices* notices = nullptr;                           // hear when nothing can be recorded
     const coaching::FocusWriter* focus_writer = nullptr;  // keeps what is practised, from visit to visit
-    std::function<bool()> is_weak_machine = [] { return false; };   // asked every tick; false while unknown
+    std::function<bool()> is_weak_machine = [] { return false; };  // asked every tick; false while unknown
+    // Asked every tick: whether laps under other names of the car have turned out to be its own since.
+    std::function<bool()> has_found_laps = [] { return false; };
     std::function<void(bool begins)> announce_pause = [](bool) {};  // at once, past the queue
 };
 

@@ -93,6 +93,9 @@ TEST_F(CarModels, a_car_in_another_livery_is_the_same_car) {
         EXPECT_THAT(found_again(car), ElementsAre(2, 130, 4, 130, 1, 2, 2)) << car;
     EXPECT_THAT(found_again(another_car), ElementsAre(1, 125, 2, 125, 1, 1, 1));
 
+    EXPECT_TRUE(remember_car_model(db, {other_livery}, "Chevrolet_Corvette_Z06_LMGTE GTE").value());
+    EXPECT_FALSE(remember_car_model(db, {other_livery}, "Chevrolet_Corvette_Z06_LMGTE GTE").value())
+        << "no news";
     ASSERT_TRUE(remember_car_model(db, {"Team WRT 2024 #31:LM"}, "BMW_M4_LMGT3_2023 GT3"));
     EXPECT_EQ(names_of_car(db, "bmw_m4_gt3").value(), R"(["bmw_m4_gt3"])") << "that of another game";
 }

@@ -1,4 +1,5 @@
 #include "base/reports.h"
+#include "database/driving/car_models.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/driven_step.h"
 #include "driving/driving_snapshot.h"
@@ -143,6 +144,27 @@ TEST_F(DrivenStep, what_others_read_ends_with_the_connection) {
     step.reset(SessionBreak::disconnected);
     EXPECT_FALSE(coaching_state.driving.get()->at);
     EXPECT_FALSE(*coaching_state.corner_score.get());
+}
+
+TEST_F(DrivenStep, a_car_in_a_new_livery_gets_its_laps_as_soon_as_its_model_is_known) {
+    const auto best = [&] { return coaching_state.live_track.get()->references.best; };
+    const std::string old_livery = "Corvette Team #7:LM", new_livery = "Corvette Team #6:WEC";
+    frame.car = old_livery;
+    for (int lap = 0; lap < 2; ++lap) {
+        drive(0.5);
+        drive_lap({31'000, 31'000, 31'000});
+    }
+    drive(0.5);
+    ASSERT_TRUE(best());
+    frame.car = new_livery;
+    drive(0.5);
+    EXPECT_FALSE(best());
+    for (const std::string& car : {old_livery, new_livery})
+        ASSERT_TRUE(remember_car_model(*store.lock(), {car}, "Corvette GT3"));
+    has_found_laps = true;
+    drive(0.5);
+    ASSERT_TRUE(best());
+    EXPECT_EQ(best()->best_lap_time, 93);
 }
 
 TEST_F(DrivenStep, who_is_disqualified_has_no_lap_to_go_but_only_in_a_race) {
