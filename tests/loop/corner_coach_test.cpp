@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "database/corners/corner_lists.h"
+#include "database/driving/car_models.h"
 #include "database/upkeep/delete_session.h"
 #include "has_pattern.h"
 #include "loop/coached_drive.h"
@@ -54,6 +55,8 @@ struct CornerCoach : testing::Test, CoachedDrive {
     double metres = 0, lap_s = 0;
     float litres = 60, rain = 0;
     names::GameKind played = names::GameKind::ACC;
+    std::string car = "porsche_992_gt3_r";
+    std::function<void()> on_out_lap = [] {};
 
     CornerCoach() {
         std::vector<names::CornerDefinition> corners;
@@ -80,7 +83,7 @@ struct CornerCoach : testing::Test, CoachedDrive {
         go_out(session_type);
     }
     void go_out(std::uint8_t session_type = telemetry::session_type::practice) {
-        frame = {.lap_number = 1, .is_valid_lap = true, .track = "Testring", .car = "porsche_992_gt3_r"};
+        frame = {.lap_number = 1, .is_valid_lap = true, .track = "Testring", .car = car};
         if (played == names::GameKind::Forza) frame.sectors = telemetry::Sectors::none;
         frame.gear = 4;
         frame.rpms = 6000;
@@ -93,6 +96,8 @@ struct CornerCoach : testing::Test, CoachedDrive {
         connect({.reader = std::make_unique<ScriptedReader>(published), .game = played});
         metres = 1500;
         lap_s = 0;
+        drive(best_lap, 2000);
+        on_out_lap();
         drive(best_lap);
     }
     void leave() {
@@ -222,6 +227,21 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
     begin(telemetry::session_type::race);
     drive(early_lap);
     EXPECT_THAT(lines("loop_"), IsEmpty());
+}
+
+TEST_F(CornerCoach, a_lesson_survives_a_change_of_livery) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    leave();
+    const std::string old_livery = std::exchange(car, "Penske #6:WEC");
+    on_out_lap = [&] {
+        EXPECT_FALSE(coaching_state.live_track.get()->references.best);
+        for (const std::string& name : {old_livery, car})
+            EXPECT_TRUE(remember_car_model(*store.lock(), {name}, "Porsche_992"));
+        has_found_laps = true;
+    };
+    begin();
+    EXPECT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
 }
 
 TEST_F(CornerCoach, a_lesson_survives_a_change_of_language) {
