@@ -252,25 +252,31 @@ void EventSelector::safety_car(Tick& tick) {
 
 void EventSelector::rain(Tick& tick) {
     constexpr std::chrono::seconds long_enough{20};
+    constexpr std::chrono::minutes between_turns{3};  // showers that come and go are one story
     using enum Rainfall;
     const RaceFacts& facts = tick.facts;
     const telemetry::SessionContext& session = facts.frame.session;
     if (session.rain() == telemetry::Rain::unknown) return;
-    auto& [seen, known, since] = session_.rain;
+    auto& [known, news, since, turned_at] = session_.rain;
     const bool is_heavy = session.rain_intensity >= 4 || session.rain_level > 0.7F;
     const Rainfall now = !session.is_raining() ? none : is_heavy ? heavy : some;
-    if (std::exchange(seen, now) != now) since = facts.at;
     // What begins a session tells the weather, too.
     if (!known || (!tick.is_driven() && !session_.formation_called)) known = now;
-    const bool is_news = now == none ? known != none : now > *known;
-    if (!is_news || !tick.is_driven() || !facts.memory.session.finish.finished().empty()
+    std::optional<RainChange> change;
+    if (now > *known)
+        change = known == none ? RainChange::begins : RainChange::gets_heavier;
+    else if (now == none && known != none)
+        change = RainChange::ends;
+    if (std::exchange(news, change) != change) since = facts.at;
+    if (!change || !tick.is_driven() || !facts.memory.session.finish.finished().empty()
         || facts.at - since < long_enough)
         return;
-    const Rainfall before = *std::exchange(known, now);
-    tick.add(Rain{now == none      ? RainChange::ends
-                  : before == none ? RainChange::begins
-                                   : RainChange::gets_heavier},
-             tick.now(), of_the_course);
+    if (change != RainChange::gets_heavier) {
+        if (!has_passed(turned_at, facts.at, between_turns)) return;
+        turned_at = facts.at;
+    }
+    known = now;
+    tick.add(Rain{*change}, tick.now(), of_the_course);
 }
 
 // The simulator lists what it has reported for minutes, in every frame.

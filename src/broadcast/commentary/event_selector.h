@@ -82,9 +82,10 @@ private:
     };
     enum class Rainfall : std::uint8_t { none, some, heavy };
     struct RainCalls {
-        Rainfall seen = Rainfall::none;
-        std::optional<Rainfall> known;  // to the viewers
+        std::optional<Rainfall> known;   // to the viewers
+        std::optional<RainChange> news;  // for them, if it lasts
         Instant since;
+        std::optional<Instant> turned_at;  // by the last call, from dry to wet or back
     };
     struct Session {
         std::optional<EventTime> latest;    // newest session time

@@ -441,6 +441,26 @@ TEST_F(Calls, tell_of_rain_that_begins_grows_and_ends) {
     EXPECT_EQ(count("rain"), 1) << "the game tells nothing any more";
 }
 
+TEST_F(Calls, tell_of_showers_now_and_then_and_of_rain_at_once_however_it_swings) {
+    auto& rain = race.frame.session.rain_intensity;
+    rain = 0;
+    start_race();
+    run_until(20);
+    const auto calls_of = [&](std::array<std::int32_t, 2> levels, double seconds) {
+        said.clear();
+        for (const double end = now() + 240; now() < end;)
+            for (const std::int32_t level : levels) {
+                rain = level;
+                run_until(now() + seconds);
+            }
+        return count("rain");
+    };
+    EXPECT_EQ(calls_of({2, 0}, 25), 2);
+    rain = 0;
+    run_until(now() + 240);
+    EXPECT_EQ(calls_of({2, 4}, 10), 1);
+}
+
 TEST_F(Calls, praise_nobody_who_is_disqualified) {
     start_race();
     run_until(20);
