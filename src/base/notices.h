@@ -8,7 +8,14 @@
 
 // Something that went wrong behind the window, where it must not look like success.
 struct Notice {
-    enum class Kind : std::uint8_t { not_recording, set_aside, partly_recovered, recovered, unreadable };
+    enum class Kind : std::uint8_t {
+        not_recording,
+        set_aside,
+        partly_recovered,
+        recovered,
+        unreadable,
+        settings_reset  // some of them
+    };
     Kind kind = Kind::not_recording;
     std::string reason;  // in the system's words
     std::string file;    // that takes nothing, or under which the old one lies now
@@ -17,7 +24,7 @@ struct Notice {
 };
 constexpr auto description(Of<Notice::Kind>) {
     return enumeration("NoticeKind", "not_recording", "set_aside", "partly_recovered", "recovered",
-                       "unreadable");
+                       "unreadable", "settings_reset");
 }
 constexpr auto description(Of<Notice>) {
     return record("Notice", field<&Notice::kind>(), field<&Notice::reason>(), field<&Notice::file>());

@@ -13,7 +13,7 @@ Settings::Settings(AppState& state)
     state.progress.reached("Config loaded");
     if (const auto& unusable = store.unusable_file())
         state.notices.raise({.kind = !unusable->was_moved       ? Notice::Kind::unreadable
-                                     : unusable->is_partly_kept ? Notice::Kind::partly_recovered
+                                     : unusable->is_partly_kept ? Notice::Kind::settings_reset
                                                                 : Notice::Kind::set_aside,
                              .reason = unusable->reason,
                              .file = unusable->file});

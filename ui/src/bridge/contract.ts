@@ -1191,7 +1191,7 @@ export interface Notice {
   reason: string;
   file: string;
 }
-export type NoticeKind = "not_recording" | "set_aside" | "partly_recovered" | "recovered" | "unreadable";
+export type NoticeKind = "not_recording" | "set_aside" | "partly_recovered" | "recovered" | "unreadable" | "settings_reset";
 export interface OpponentData {
   id: number;
   name: string;
