@@ -39,7 +39,8 @@ constexpr std::string_view sector_counts = R"sql(
     AND IFNULL(abs(l.sector_2_time - l.sector_1_time) >= 0.0005, 1)
     AND IFNULL(abs(l.sector_3_time - l.sector_2_time) >= 0.0005, 1))sql";
 
-// Of this game and of laps whose game nobody knows; without a game those of all.
+// With one of `cars`, a list of keys, whatever car is wanted. Of this game and of laps whose game nobody
+// knows; without a game those of all.
 Result<std::optional<PersonalBest>> find_best(Database& db, const BestOf& wanted, std::string_view cars,
                                               std::optional<std::string_view> game) {
     const bool any_layout = !wanted.layout;
