@@ -6,6 +6,7 @@
 #include "base/record/json.h"
 
 #include <algorithm>
+#include <map>
 
 namespace ai_coach {
 
@@ -15,7 +16,7 @@ struct TopicStems {
     std::string language;
     Topic topic = Topic::something_else;
     // Each begins a word. With a blank behind it, it is a whole one; with a question mark, nothing follows
-    // it.
+    // it. Of penalties, damage and rain, a longer one stands before what it holds.
     std::vector<std::string> stems;
 };
 constexpr auto description(Of<TopicStems>) {
@@ -23,17 +24,47 @@ constexpr auto description(Of<TopicStems>) {
                   field<&TopicStems::stems>());
 }
 
+std::string in_question(std::string_view stem) { return " " + normalize_stem(stem); }
+
 const std::vector<TopicStems>& topic_stems() {
     static const std::vector<TopicStems> loaded = [] {
         const auto read = asset("questions/topics.json").and_then(from_json<std::vector<TopicStems>>);
         if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
         auto rows = read.value_or(std::vector<TopicStems>{});
         for (TopicStems& row : rows)
-            for (std::string& stem : row.stems)
-                stem = " " + normalize_stem(stem) + (stem.ends_with('?') ? " ?" : "");
+            for (std::string& stem : row.stems) stem = in_question(stem) + (stem.ends_with('?') ? " ?" : "");
         return rows;
     }();
     return loaded;
+}
+
+// Of each language, those of several words first
+using SmallWords = std::map<std::string, std::vector<std::string>>;
+
+const SmallWords& small_words() {
+    static const SmallWords loaded = [] {
+        const auto read = asset("questions/small_words.json").and_then(from_json<SmallWords>);
+        if (!read) log_error("Failed to read the small words of spoken questions: {}", read.error().text);
+        auto found = read.value_or(SmallWords{});
+        for (auto& [language, words] : found)
+            for (std::string& word : words) word = in_question(word + " ");
+        return found;
+    }();
+    return loaded;
+}
+
+// "Do I have a penalty?" But not "Does the leader have a penalty?" or "When do I serve my penalty?": what
+// remains beside the stems and small words makes it another question.
+bool asks_only_for(const TopicStems& row, std::string question) {
+    const auto take_out = [&](const std::vector<std::string>& parts) {
+        for (const std::string& part : parts)
+            for (std::size_t at = 0; (at = question.find(part, at)) != question.npos;)
+                question.erase(at, question.find(' ', at + part.size() - 1) - at);
+    };
+    take_out(row.stems);
+    if (const auto small = small_words().find(row.language); small != small_words().end())
+        take_out(small->second);
+    return question == " ?";
 }
 
 }
@@ -48,29 +79,31 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
         return first;
     };
     const auto is_the_cars = [](Topic topic) { return topic >= setup && topic <= oversteer; };
+    const auto is_a_state = [](Topic topic) { return topic >= penalty && topic <= rain; };
     std::optional<Topic> found;
     std::size_t found_at = 0;
     for (const TopicStems& row : topic_stems()) {
         const std::size_t at = first_stem_of(row);
         if (at == padded.npos) continue;
+        if (is_a_state(row.topic))
+            return !found && asks_only_for(row, padded) ? std::optional(row.topic) : std::nullopt;
         const bool names_setup_beside_it = found == setup && row.topic == pace && at < found_at;
         if (!found || names_setup_beside_it) {  // "Am I quick with this setup?"
             found = row.topic;
             found_at = at;
             continue;
         }
-        // The pressures are the tires', as are those that push wide, and "in front" says only of which,
-        // or where the damage is. And how he drives is asked in many words, of which the first will do. "How
-        // many laps left in these tires?" is about them. Nobody knows the gap to P3, but to P1.
+        // The pressures are the tires', as are those that push wide, and "in front" says only of which. And
+        // how he drives is asked in many words, of which the first will do. "How many laps left in these
+        // tires?" is about them. Nobody knows the gap to P3, but to P1.
         const bool names_where = row.topic == tires || row.topic == place;
-        const bool belongs_to_it = found == row.topic
-                                   || ((found == pressures || found == damage) && names_where)
+        const bool belongs_to_it = found == row.topic || (found == pressures && names_where)
                                    || (found == leader && (row.topic == place || row.topic == something_else))
                                    || (is_the_cars(*found) && (names_where || is_the_cars(row.topic)))
                                    || found >= focus || row.topic >= focus;
         if (!belongs_to_it) return std::nullopt;
     }
-    const bool answers_with_figures = found >= pressures && found <= rain;
+    const bool answers_with_figures = found == pressures || found == tires || found == fuel;
     const bool is_for_model = found == something_else || found == strategy;
     if (is_for_model || (answers_with_figures && asks_for_advice(question))) return std::nullopt;
     return found;
