@@ -28,11 +28,13 @@ void QualifyingPlace::judge(const Tick& tick, Lines& lines) {
     const bool over = is_over(tick.frame), has_ended = !std::exchange(was_over_, over) && over;
     // Others may still be on their last laps.
     if (is_better || has_ended || (over && !news_since_ && place != told_)) news_since_ = tick.now;
+    const bool is_left_alone = tick.is_on_push_lap() && !tick.has_finished();
+    if (news_since_ && is_left_alone) news_since_ = tick.now;
     if (!best || place < 1 || !news_since_ || tick.now - *news_since_ < settled_s) return;
     news_since_.reset();
     told_ = place;
     coaching::CoachingMessage line = Radio::place_line(tick, "radio.position_now", place);
-    if (over) line.trigger = coaching::Trigger::race_finish;  // he may be in the pits
+    line.trigger = coaching::Trigger::race_finish;  // he may be in the pits
     lines.add(std::move(line));
 }
 

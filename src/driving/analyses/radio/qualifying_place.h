@@ -7,7 +7,7 @@
 
 namespace driving {
 
-// What his time was worth: his place after each lap that was better, and at the end.
+// What his time was worth: his place once he has bettered it and his flying laps are over, and at the end.
 struct QualifyingPlace {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);

@@ -406,6 +406,7 @@ TEST_F(RaceRadio, in_qualifying_he_hears_what_his_time_was_worth) {
     frame.session.session_type = telemetry::session_type::qualifying;
     tick.race = false;
     tick.qualifying = true;
+    tick.phase = telemetry::LapPhase::InLap;
     QualifyingPlace analysis;
     const auto hears = [&](std::int32_t place, std::optional<std::int32_t> best_ms) {
         std::vector<std::string> heard;
@@ -422,7 +423,11 @@ TEST_F(RaceRadio, in_qualifying_he_hears_what_his_time_was_worth) {
     EXPECT_THAT(hears(12, {}), IsEmpty());
     EXPECT_THAT(hears(4, 90'000), told("You're P4."));
     EXPECT_THAT(hears(5, 90'000), IsEmpty()) << "he drives, and can do nothing about it";
+    tick.phase = telemetry::LapPhase::HotLap;
+    EXPECT_THAT(hears(3, 89'500), IsEmpty()) << "the next flying lap";
+    tick.phase = telemetry::LapPhase::InLap;
     EXPECT_THAT(hears(3, 89'500), told("You're P3."));
+    tick.phase = telemetry::LapPhase::HotLap;
     frame.signs.has_finished = true;
     EXPECT_THAT(hears(3, 89'500), told("You're P3."));
     EXPECT_THAT(hears(4, 89'500), told("You're P4.")) << "somebody was still on his lap";
