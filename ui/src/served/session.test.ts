@@ -3,9 +3,17 @@ import { expect, test } from "vitest";
 import type { Feeds } from "../overlays/kit";
 import { sessionWatch } from "./session";
 
+const race = (session: number, elapsed_ms: number | null = null) =>
+  ({ timing_tower: { track_name: "Spa", session_type: 10, session }, race_progress: { elapsed_ms } }) as Feeds;
+
 test("a race that begins anew is another session, and a moment without a field is none", () => {
-  const isAnother = sessionWatch();
-  const race = (session: number) => ({ timing_tower: { track_name: "Spa", session_type: 10, session }, camera_state: { session_index: 2 } }) as Feeds;
-  const told = [race(1), race(1), { timing_tower: null } as Feeds, race(1), race(2), race(2)].map(isAnother);
+  const told = [race(1), race(1), { timing_tower: null } as Feeds, race(1), race(2), race(2)].map(sessionWatch());
   expect(told).toEqual([false, false, false, false, true, false]);
+});
+
+test("a program that has started anew shows the same race by its clock", () => {
+  const same = [race(2, 60_000), race(0), race(0, 90_000), race(0, 91_000), race(1, 0)].map(sessionWatch());
+  expect(same).toEqual([false, false, false, false, true]);
+  const next = [race(2, 60_000), race(0), race(0, 20_000), race(0, 21_000)].map(sessionWatch());
+  expect(next).toEqual([false, false, true, false]);
 });

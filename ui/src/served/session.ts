@@ -3,11 +3,16 @@ import type { Feeds } from "../overlays/kit";
 // Tells when the feeds show another session than before, or the same one begun anew. What they do not know for a while
 // changes nothing.
 export function sessionWatch() {
-  let known: unknown[] = [];
-  return ({ timing_tower, camera_state }: Feeds) => {
-    const now = [timing_tower?.track_name || null, timing_tower?.session_type, timing_tower?.session, camera_state?.session_index];
-    const isAnother = now.some((value, i) => value != null && known[i] != null && value !== known[i]);
-    known = isAnother ? now : now.map((value, i) => value ?? known[i]);
+  let known: { track?: string | null; kind?: number | null; session?: number; clock?: number | null } = {};
+  return ({ timing_tower: tower, race_progress: progress }: Feeds) => {
+    const now: typeof known = { track: tower?.track_name || null, kind: tower?.session_type, session: tower?.session, clock: progress?.elapsed_ms };
+    const changed = (key: keyof typeof known) => now[key] != null && known[key] != null && now[key] !== known[key];
+    // Each run of the program counts its sessions anew. Behind a restart the clock tells whether it is still the same one.
+    const hasRestarted = (now.session ?? Infinity) < (known.session ?? 0);
+    const isEarlier = (now.clock ?? Infinity) < (known.clock ?? 0);
+    const isAnother = changed("track") || changed("kind") || (hasRestarted ? isEarlier : changed("session"));
+    if (hasRestarted && !isAnother && now.clock == null) return false; // it comes in a moment
+    known = isAnother ? now : { track: now.track ?? known.track, kind: now.kind ?? known.kind, session: now.session ?? known.session, clock: now.clock ?? known.clock };
     return isAnother;
   };
 }
