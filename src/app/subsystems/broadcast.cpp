@@ -44,8 +44,8 @@ Broadcast::Broadcast(AppState& state, settings::SettingsStore& settings, const A
     race_control.on_published = [&commentary](const auto& penalty) {
         commentary.booth.calls.penalty_published(penalty);
     };
-    race_control.on_polled = [&commentary](const auto& answer) {
-        commentary.booth.calls.penalties_polled(answer);
+    race_control.on_polled = [&commentary, &clock = state.clock](const auto& answer) {
+        commentary.booth.calls.penalties_polled(answer, clock.now());
     };
     overlays.hooks.stream_listens = [this] { return server.has_listeners(); };
     overlays.hooks.stream = [this](std::string json) { server.send_feeds(std::move(json)); };

@@ -103,7 +103,8 @@ RaceCalls::State::News RaceCalls::State::watch(const RaceFacts& facts,
     News news{.replay_changed = replays.on_replay_update(facts, replay_requests),
               .new_session = is_reconnected || session_before.value_or(*session) != *session,
               .result_is_final = result_is_final && !result_is_old};
-    if (news.new_session) stewards.new_session();
+    constexpr double settles = 10;  // s, until it is clear which session the game has come back with
+    if (news.new_session) stewards.new_session(is_reconnected || facts.since_connected < settles);
     stewards.step(facts);
     news.track_cuts = track_limits.step(facts);
     return news;
@@ -214,8 +215,8 @@ void RaceCalls::penalty_published(const broadcast::PenaltyEvent& penalty) {
     (*state_.lock())->stewards.penalty_published(penalty);
 }
 
-void RaceCalls::penalties_polled(const broadcast::PollResponse& answer) {
-    (*state_.lock())->stewards.penalties_polled(answer);
+void RaceCalls::penalties_polled(const broadcast::PollResponse& answer, Instant now) {
+    (*state_.lock())->stewards.penalties_polled(answer, now);
 }
 
 std::optional<std::set<std::int32_t>> RaceCalls::disqualified() {

@@ -45,7 +45,7 @@ public:
 
     // From the stewards' room
     void penalty_published(const broadcast::PenaltyEvent& penalty);
-    void penalties_polled(const broadcast::PollResponse& answer);
+    void penalties_polled(const broadcast::PollResponse& answer, Instant now);
     // For the leaderboard. From the loop: none while somebody else has the lock.
     [[nodiscard]] std::optional<std::set<std::int32_t>> disqualified();
 

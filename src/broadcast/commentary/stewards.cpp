@@ -1,5 +1,6 @@
 #include "broadcast/commentary/stewards.h"
 
+#include "base/numbers.h"
 #include "base/text.h"
 
 #include <algorithm>
@@ -22,6 +23,13 @@ std::string_view bare_number(std::string_view race_number) {
     return race_number.starts_with('#') ? race_number.substr(1) : race_number;
 }
 
+// Some games give one number to several cars: nobody knows whom it is about.
+const overlays::Car* only_car_with(const overlays::Field& field, const std::string& race_number) {
+    const auto car = std::ranges::find(field.cars, race_number, &overlays::Car::car_number);
+    const bool is_the_only_one = std::ranges::count(field.cars, race_number, &overlays::Car::car_number) == 1;
+    return is_the_only_one && car_index(*car) ? &*car : nullptr;
+}
+
 }
 
 void Stewards::penalty_published(const broadcast::PenaltyEvent& penalty) {
@@ -30,25 +38,40 @@ void Stewards::penalty_published(const broadcast::PenaltyEvent& penalty) {
     known_ids_.push_back(penalty.id);
     if (known_ids_.size() > most) known_ids_.pop_front();
     if (const auto code = code_of(penalty.command))
-        new_.push_back({std::string(bare_number(penalty.race_number)), *code});
+        new_.push_back({penalty.id, std::string(bare_number(penalty.race_number)), *code});
 }
 
-void Stewards::penalties_polled(const broadcast::PollResponse& answer) {
-    constexpr std::int64_t news_for_ms = 10'000;
-    const std::int64_t news_since = std::max<std::int64_t>(answer.server_ts_ms, 0) - news_for_ms;
-    for (const broadcast::PenaltyEvent& penalty : answer.penalties)
-        if (penalty.ts_ms >= news_since) penalty_published(penalty);
+void Stewards::penalties_polled(const broadcast::PollResponse& answer, Instant now) {
+    constexpr std::chrono::milliseconds news_for{10'000};
+    for (const broadcast::PenaltyEvent& penalty : answer.penalties) {
+        const std::chrono::milliseconds age{saturated<std::int32_t>(static_cast<double>(answer.server_ts_ms)
+                                                                    - static_cast<double>(penalty.ts_ms))};
+        const auto code = code_of(penalty.command);
+        if (age <= news_for)
+            penalty_published(penalty);
+        else if (code >= PenaltyCode::time)
+            lasting_.try_emplace(penalty.id, std::string(bare_number(penalty.race_number)), *code, now - age);
+    }
+}
+
+void Stewards::apply_lasting(const RaceFacts& facts) {
+    const std::chrono::duration<float, std::milli> session_age{facts.session_age_ms.value_or(0)};
+    for (const auto& [id, penalty] : lasting_) {
+        if (facts.at - penalty.given_at > session_age) continue;
+        if (const overlays::Car* car = only_car_with(facts.field, penalty.race_number))
+            (penalty.code == PenaltyCode::time ? time_added_ : disqualified_).insert(*car_index(*car));
+    }
 }
 
 void Stewards::step(const RaceFacts& facts) {
     for (const New& penalty : std::exchange(new_, {})) {
-        const std::vector<overlays::Car>& cars = facts.field.cars;
-        const auto car = std::ranges::find(cars, penalty.race_number, &overlays::Car::car_number);
-        // Some games give one number to several cars: nobody knows whom it is about.
-        const bool is_the_only_one =
-            std::ranges::count(cars, penalty.race_number, &overlays::Car::car_number) == 1;
-        if (is_the_only_one && car_index(*car)) give(*car, penalty.code);
+        const overlays::Car* car = only_car_with(facts.field, penalty.race_number);
+        if (!car) continue;
+        give(*car, penalty.code);
+        if (penalty.code >= PenaltyCode::time)
+            lasting_.try_emplace(penalty.id, penalty.race_number, penalty.code, facts.at);
     }
+    apply_lasting(facts);
 
     const auto& finished = facts.memory.session.finish.finished();
     std::erase_if(penalties_, [&](Penalty& penalty) {
@@ -75,7 +98,8 @@ bool Stewards::may_lose_places(std::uint16_t car) const {
            });
 }
 
-void Stewards::new_session() {
+void Stewards::new_session(bool was_joined) {
+    if (!was_joined) lasting_.clear();
     penalties_.clear();
     disqualified_.clear();
     time_added_.clear();
@@ -83,8 +107,6 @@ void Stewards::new_session() {
 
 void Stewards::give(const overlays::Car& car, PenaltyCode code) {
     const std::uint16_t index = *car_index(car);
-    if (code == PenaltyCode::disqualified) disqualified_.insert(index);
-    if (code == PenaltyCode::time) time_added_.insert(index);
     const auto standing = std::ranges::find(penalties_, index, &Penalty::car);
     const Penalty given{.driver = car.name, .car = index, .code = code};
     if (standing == penalties_.end())

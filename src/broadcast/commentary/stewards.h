@@ -3,6 +3,7 @@
 #include "broadcast/race_control/room.h"
 
 #include <deque>
+#include <map>
 #include <set>
 
 namespace commentary {
@@ -19,7 +20,7 @@ public:
     };
 
     void penalty_published(const broadcast::PenaltyEvent& penalty);
-    void penalties_polled(const broadcast::PollResponse& answer);
+    void penalties_polled(const broadcast::PollResponse& answer, Instant now);
 
     void step(const RaceFacts& facts);
     [[nodiscard]] const std::vector<Penalty>& penalties() const { return penalties_; }
@@ -29,17 +30,26 @@ public:
     [[nodiscard]] bool has_disqualified(const overlays::Car& car) const;
     // With time added, or a penalty that he has not served, he may lose places when everybody is home.
     [[nodiscard]] bool may_lose_places(std::uint16_t car) const;
-    void new_session();
+    // `was_joined`: the program or the game has come back, and it may have begun long before.
+    void new_session(bool was_joined);
 
 private:
     void give(const overlays::Car& car, PenaltyCode code);
+    void apply_lasting(const RaceFacts& facts);
 
     struct New {
+        std::string id, race_number;
+        PenaltyCode code = {};
+    };
+    // One that no stop serves
+    struct Lasting {
         std::string race_number;
         PenaltyCode code = {};
+        Instant given_at;
     };
     std::deque<std::string> known_ids_;
     std::vector<New> new_;
+    std::map<std::string, Lasting> lasting_;  // by id; of earlier sessions, too
     std::vector<Penalty> penalties_;
     std::set<std::uint16_t> disqualified_, time_added_;
 };

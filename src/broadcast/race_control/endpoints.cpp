@@ -126,8 +126,13 @@ RaceControlShareResponse RaceControl::publish_penalty(const PenaltyEvent& event)
 RaceControlShareResponse RaceControl::poll_penalties(const Query<PollRequest>& query) const {
     const RaceControlRoom shared = room();
     const bool asks = shared.is_shared();
-    const Result<PollResponse> polled = asks ? shared.poll(query.asked) : PollResponse{.ok = true};
-    if (asks && polled) on_polled(*polled);
+    // A page goes on from what it knows, also when the program has started anew and knows nothing.
+    const PollRequest asked = knows_evening_ ? query.asked : PollRequest();
+    const Result<PollResponse> polled = asks ? shared.poll(asked) : PollResponse{.ok = true};
+    if (asks && polled) {
+        knows_evening_ = true;
+        on_polled(*polled);
+    }
     PollResponse answer = polled ? *polled : PollResponse{.error = polled.error().text};
     if (service_.address_of("").empty())
         answer.error = "This build has no service, so it cannot share penalties.";

@@ -5,6 +5,7 @@
 #include "broadcast/server/handler.h"
 #include "overlays/virtual_safety_car.h"
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 
@@ -96,6 +97,7 @@ private:
     const Clock& clock_;
     const std::filesystem::path kept_;
     std::shared_ptr<void> limits_watch_;
+    mutable std::atomic<bool> knows_evening_ = false;  // on_polled has heard all that the room holds
 };
 
 }

@@ -279,7 +279,8 @@ TEST_F(Calls, say_which_stop_serves_the_stewards_penalty) {
     calls.penalties_polled(
         {.penalties = {{.id = "a", .ts_ms = 50'000, .race_number = "12", .command = "stop_go_10"},
                        {.id = "d", .ts_ms = 30'000, .race_number = "12", .command = "stop_go_10"}},
-         .server_ts_ms = 50'000});  // one is known, one is old
+         .server_ts_ms = 50'000},
+        race.clock.now());  // one is known, one is old
     const auto stop = [&](double at) {
         run_until(at);
         car(2).pit_status = telemetry::CarLocation::PitEntry;
@@ -481,6 +482,34 @@ TEST_F(Calls, praise_nobody_who_is_disqualified) {
     run_until(80);
     EXPECT_EQ(count("accident"), 1);
     EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(4)));
+}
+
+// The program starts anew, or the game comes back: the room remembers the whole evening.
+TEST_F(Calls, remember_who_is_disqualified_behind_a_gap) {
+    start_race();
+    for (const std::int32_t id : {2, 3, 4}) car(id).car_number = std::to_string(id);
+    run_until(200);
+    calls.penalties_polled(
+        {.penalties = {{.id = "a", .ts_ms = 900'000, .race_number = "2", .command = "disqualified"},
+                       {.id = "b", .ts_ms = 700'000, .race_number = "3", .command = "disqualified"}},
+         .server_ts_ms = 1'000'000},
+        race.clock.now());
+    calls.penalty_published({.id = "c", .race_number = "4", .command = "disqualified"});
+    run_until(230);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(2, 4)))
+        << "the other was in a session before";
+    EXPECT_EQ(count("penalty"), 1) << "only one is news";
+
+    race.tick.now = 0;
+    run_until(260);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(2, 4)));
+    EXPECT_EQ(count("penalty"), 1);
+
+    race.frame.signs.session = 1;
+    tick();
+    race.frame.signs.session = 2;
+    run_until(280);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
 }
 
 TEST_F(Calls, the_podium_before_a_lapped_car) {

@@ -98,7 +98,6 @@ TEST_F(Stewards, a_service_that_fails_stops_neither_the_safety_car_nor_forgettin
     *next.lock() = {token, 500};
     EXPECT_EQ(to_json(race_control.poll_penalties({{7}})),
               R"({"ok":false,"error":"HTTP 500: ************","server_ts_ms":0,"penalties":[]})");
-    EXPECT_THAT(requests().back(), HasSubstr(R"({"since":7})"));
     EXPECT_TRUE(race_control.vsc_stop().ok);
     EXPECT_THAT(
         requests().back(),
@@ -111,6 +110,15 @@ TEST_F(Stewards, a_service_that_fails_stops_neither_the_safety_car_nor_forgettin
     end_race_control_session(service, *store);
     EXPECT_FALSE(folder.secrets.entries.contains("room_token"));
     EXPECT_EQ(store->get()->ui.overlay_server.race_control_room_id, "sunday");
+}
+
+TEST_F(Stewards, the_first_poll_of_a_run_hears_the_whole_evening) {
+    *next.lock() = {"", 500};
+    std::ignore = race_control.poll_penalties({{7}});
+    *next.lock() = {R"({"ok":true,"server_ts_ms":9})"};
+    for (const std::int64_t since : {7, 8}) std::ignore = race_control.poll_penalties({{since}});
+    EXPECT_THAT(requests(), testing::ElementsAre(HasSubstr(R"({"since":0})"), HasSubstr(R"({"since":0})"),
+                                                 HasSubstr(R"({"since":8})")));
 }
 
 TEST_F(Stewards, a_safety_car_stays_out_when_the_program_is_started_again) {
