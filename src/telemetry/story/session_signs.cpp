@@ -23,6 +23,7 @@ bool differ(const std::optional<T>& one, const std::optional<T>& other) {
 void SessionSigns::reconnected() {
     connected_at_.reset();
     number_.reset();  // most are a count of the reader's own
+    index_.reset();   // ACC counts from 0 for each connection
     was_gone_ = true;
 }
 

@@ -236,6 +236,12 @@ TEST_F(Story, who_watches_knows_behind_a_lost_connection_whether_it_is_the_same_
              *f.session.time_remaining_ms -= 20'000;
          },
          false},
+        {"20 s later, and the game counts its sessions anew",
+         [](TelemetryData& f) {
+             *f.session.session_elapsed_ms += 20'000;
+             f.session.session_index = 0;
+         },
+         false},
         {"the next race, on its grid",
          [](TelemetryData& f) {
              f.session.session_phase = session_phase::pre_formation;
@@ -261,6 +267,7 @@ TEST_F(Story, who_watches_knows_behind_a_lost_connection_whether_it_is_the_same_
     frame.session.session_phase = session_phase::running;
     frame.session.session_elapsed_ms = 600'000.0F;
     frame.session.time_remaining_ms = 1'200'000.0F;
+    frame.session.session_index = 2;
     for (const auto& c : cases)
         for (const bool is_numbered : {false, true}) {
             story = {};
