@@ -460,7 +460,7 @@ void EventSelector::stopped_cars(Tick& tick) {
 void EventSelector::last_lap(Tick& tick, const Stewards& stewards) {
     constexpr std::int32_t of_the_lap = 20'000;
     const RaceFacts& facts = tick.facts;
-    if (session_.last_lap_called || !session_.start_called || !facts.memory.session.finish.finished().empty()
+    if (session_.last_lap_called || !session_.seen_green || !facts.memory.session.finish.finished().empty()
         || overlays::laps_to_begin(facts.field, facts.frame.session) != 0)
         return;
     constexpr float too_late = 0.8F;  // of the lap: there the flag is the next call

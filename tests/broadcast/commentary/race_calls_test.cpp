@@ -646,6 +646,21 @@ TEST_F(Calls, the_last_lap_once_and_no_fastest_lap_at_the_flag) {
     EXPECT_EQ(count("fastest_lap"), 0);
 }
 
+TEST_F(Calls, the_last_lap_also_for_who_goes_live_in_mid_race) {
+    race.frame.session.total_race_laps = 5;
+    start_race();
+    run_until(100);
+    calls.reset();
+    run_until(150);
+    for (overlays::Car& each : race.frame.opponents.opponents) each.lap_number = 5;
+    run_until(200);
+    EXPECT_EQ(count("last_lap"), 1);
+    race.frame.session.session_phase = phases::over;
+    calls.reset();
+    run_until(250);
+    EXPECT_EQ(count("last_lap"), 1) << "it may be the lap behind the flag";
+}
+
 TEST_F(Calls, the_last_lap_behind_a_safety_car) {
     race.frame.session.total_race_laps = 5;
     start_race();
