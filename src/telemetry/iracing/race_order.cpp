@@ -18,6 +18,19 @@ Cars::Cars(const Row& row)
       surface(row.wholes("CarIdxTrackSurface")),
       is_on_pit_road(row.flags("CarIdxOnPitRoad")) {}
 
+// Those who are on the leader's lap have followed him across the line, unless he is still on his way there.
+void RaceOrder::join_behind_flag(const Cars& cars, const std::vector<std::size_t>& racers) {
+    constexpr float line_is_near = 0.9F;
+    const auto first = std::ranges::max_element(racers, {}, [&](std::size_t car) { return cars.laps(car); });
+    if (first == racers.end() || cars.lap_fraction[*first] > line_is_near) return;
+    leader_is_home_ = true;
+    for (const std::size_t car : racers) {
+        if (cars.lap[car] != cars.lap[*first]) continue;
+        finishes_[car] = 0;  // long ago: the game knows his place
+        laps_[car] = cars.lap[car];
+    }
+}
+
 // Everybody's race ends at his first crossing behind the leader's last one.
 void RaceOrder::find_finishers(const Cars& cars, const std::vector<std::size_t>& racers, double now) {
     const auto has_crossed = [&](std::size_t car) { return laps_[car] > 0 && cars.lap[car] > laps_[car]; };
@@ -45,6 +58,7 @@ bool RaceOrder::has_given_up(const Cars& cars, std::size_t car) const {
 void RaceOrder::step(const Cars& cars, const std::vector<std::size_t>& racers, bool flag_is_out,
                      bool is_watched, double now) {
     constexpr double news_takes = 3;  // s, from a crossing to the game's own place for it
+    if (flag_is_out && !has_seen_the_race() && !leader_is_home_) join_behind_flag(cars, racers);
     if (flag_is_out) find_finishers(cars, racers, now);
     std::vector<std::size_t> moving;
     std::vector<std::int32_t> taken;

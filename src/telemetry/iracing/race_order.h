@@ -36,6 +36,7 @@ public:
     [[nodiscard]] bool has_seen_the_race() const { return furthest_lap_ > 0; }
 
 private:
+    void join_behind_flag(const Cars& cars, const std::vector<std::size_t>& racers);
     void find_finishers(const Cars& cars, const std::vector<std::size_t>& racers, double now);
     [[nodiscard]] double progress(std::size_t car) const;
     [[nodiscard]] bool has_given_up(const Cars& cars, std::size_t car) const;

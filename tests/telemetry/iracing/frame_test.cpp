@@ -437,4 +437,25 @@ TEST_F(IracingRace, keeps_the_place_of_the_last_crossing_until_the_game_knows_it
     EXPECT_EQ(look(5, 2).player_position, 2);
 }
 
+TEST_F(IracingRace, knows_behind_the_flag_who_came_home_before_the_program) {
+    const auto home = [&] {
+        look(5);
+        std::vector<std::size_t> cars;
+        for (std::size_t car = 0; car < 5; ++car)
+            if (order.has_finished(car)) cars.push_back(car);
+        return cars;
+    };
+    laps = {7, 7, 6, 6, 5}, fractions = {0.2F, 0.3F, 0.9F, 0.8F, 0.7F};
+    EXPECT_EQ(home(), (std::vector<std::size_t>{0, 1}));
+    EXPECT_EQ(order.place(0), 1) << "whoever rolls out in front of him";
+    laps[3] = 7, fractions[3] = 0.01F;
+    EXPECT_EQ(home(), (std::vector<std::size_t>{0, 1, 3}));
+
+    order = {};
+    laps = {6, 6, 6, 6, 5}, fractions = {0.98F, 0.9F, 0.8F, 0.7F, 0.6F};
+    EXPECT_TRUE(home().empty()) << "the flag is out shortly before the leader is there";
+    laps[0] = 7, fractions[0] = 0.01F;
+    EXPECT_EQ(home(), (std::vector<std::size_t>{0}));
+}
+
 }
