@@ -177,7 +177,8 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
         if (then->car->race_position >= car.race_position + places_worth_telling
             && cars_passed(car, *then, looks) >= places_worth_telling)
             story = {PositionsGained{car, then->car->race_position}, now};
-        else if (const auto chase = closing_in(car, looks, now))
+        else if (const auto chase = closing_in(car, looks, now);
+                 chase && !stewards.has_disqualified(chase->ahead.car_id))
             story = {*chase, now};
         if (!story) continue;
         told_.cars[car.car_id] = now;

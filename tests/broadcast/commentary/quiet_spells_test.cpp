@@ -162,6 +162,23 @@ TEST_F(QuietRace, who_has_broken_down_was_not_passed) {
     EXPECT_FALSE(next<PositionsGained>());
 }
 
+TEST_F(QuietRace, nobody_chases_who_is_disqualified) {
+    for (const bool is_disqualified : {false, true}) {
+        quiet.reset();
+        looks = {};
+        now = 0;
+        field.cars[2].car_number = "12";
+        field.cars[3].gap_to_front_ms = 1800;
+        if (is_disqualified) {
+            stewards.penalty_published({.id = "a", .race_number = "12", .command = "disqualified"});
+            stewards.step({.frame = frame, .field = field, .memory = memory, .at = {}});
+        }
+        run_until(5'000);
+        field.cars[3].gap_to_front_ms = 1500;
+        EXPECT_NE(next<ClosingIn>().has_value(), is_disqualified);
+    }
+}
+
 TEST_F(QuietRace, a_chase_has_the_same_two_cars_and_a_smaller_gap) {
     struct Case {
         std::int32_t gap_before, gap_now;

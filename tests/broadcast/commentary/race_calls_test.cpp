@@ -477,7 +477,9 @@ TEST_F(Calls, praise_nobody_who_is_disqualified) {
     run_until(70);
     report_best_lap(4, 40'000);
     run_until(72);
-    EXPECT_EQ(count("overtake") + count("fastest_lap"), 0);
+    report(Type::PitEntry, 4);
+    run_until(75);
+    EXPECT_EQ(count("overtake") + count("fastest_lap") + count("pit_entry"), 0);
     report(Type::Accident, 4);
     run_until(80);
     EXPECT_EQ(count("accident"), 1);
