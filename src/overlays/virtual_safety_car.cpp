@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace overlays {
 namespace {
@@ -24,11 +25,8 @@ void VirtualSafetyCar::start_vsc(Limits limits, std::int64_t now_ms) {
 }
 
 std::vector<VscViolation> VirtualSafetyCar::stop_vsc(std::int64_t now_ms) {
-    std::vector<VscViolation> reported;
-    for (auto& [id, speeding] : speeding_) close(std::move(speeding), now_ms, reported);
-    speeding_.clear();
     status_.active = false;
-    return reported;
+    return close_all(now_ms);
 }
 
 void VirtualSafetyCar::set_vsc_limits(Limits limits) {
@@ -39,10 +37,12 @@ void VirtualSafetyCar::set_vsc_limits(Limits limits) {
 }
 
 std::vector<VscViolation> VirtualSafetyCar::check(const std::vector<Car>& cars, std::int64_t now_ms) {
-    std::vector<VscViolation> reported;
+    constexpr std::int64_t longest_tick_ms = 1000;  // else the game was gone, and nobody knows what they did
     const std::int64_t out_for_ms = now_ms - status_.started_at_ms;
     const bool may_still_slow_down = out_for_ms >= 0 && out_for_ms < time_to_slow_down_ms;
-    if (!status_.active || may_still_slow_down) return reported;
+    if (!status_.active || may_still_slow_down) return {};
+    std::vector<VscViolation> reported;
+    if (now_ms - std::exchange(checked_at_ms_, now_ms) > longest_tick_ms) reported = close_all(now_ms);
     for (const Car& car : cars) {
         if (!car.speed || !std::isfinite(*car.speed)) continue;
         const int over = saturated<std::uint16_t>(*car.speed) - status_.speed_limit_kmh;
@@ -56,6 +56,12 @@ std::vector<VscViolation> VirtualSafetyCar::check(const std::vector<Car>& cars, 
             close(std::move(ended.mapped()), now_ms, reported);
         }
     }
+    return reported;
+}
+
+std::vector<VscViolation> VirtualSafetyCar::close_all(std::int64_t now_ms) {
+    std::vector<VscViolation> reported;
+    for (auto& [id, speeding] : std::exchange(speeding_, {})) close(std::move(speeding), now_ms, reported);
     return reported;
 }
 

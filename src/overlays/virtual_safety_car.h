@@ -59,9 +59,11 @@ private:
         VscViolation so_far;
     };
     void close(Speeding speeding, std::int64_t now_ms, std::vector<VscViolation>& reported);
+    [[nodiscard]] std::vector<VscViolation> close_all(std::int64_t now_ms);
 
     VscStatus status_;
     std::map<std::int32_t, Speeding> speeding_;  // by id
+    std::int64_t checked_at_ms_ = 0;
 };
 
 }

@@ -811,6 +811,19 @@ TEST_F(Feeds, nobody_is_too_fast_while_he_may_still_slow_down) {
     EXPECT_EQ(violations_after(1), 1U);
 }
 
+TEST_F(Feeds, the_safety_car_measures_nobody_while_the_game_is_away) {
+    safety_car.lock()->start_vsc({}, 0);
+    add_car(12, 1).speed = 90;
+    run(60);
+    clock.advance(std::chrono::seconds(25));
+    run();
+    cars()[0].speed = 40;
+    run();
+    const auto violations = safety_car.lock()->status().violations;
+    ASSERT_EQ(violations.size(), 1U);
+    EXPECT_LT(violations[0].time_over_ms, 2000U);
+}
+
 TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_fast) {
     int stopped = 0;
     hooks.safety_car_stopped = [&] { ++stopped; };
