@@ -59,14 +59,17 @@ void Greeting::begin_anew(double now) {
 coaching::SessionIntro::Outcome Greeting::say(MessageQueue& queue, const Moment& moment, bool has_an_aim,
                                               double now) {
     constexpr int sessions_that_say_it_all = 4;
-    greet(queue, moment, has_an_aim, now);
-    if (begins_once_more(*moment.tick.frame, now)) {
+    const telemetry::TelemetryData& frame = *moment.tick.frame;
+    // Who comes back to his race has somebody behind him.
+    const bool is_under_way = frame.session.is_race() && frame.lap_number > 1;
+    if (!is_under_way) greet(queue, moment, has_an_aim, now);
+    if (is_under_way || begins_once_more(frame, now)) {
         intro_.done_at = now;
         return coaching::SessionIntro::Outcome::already_done;
     }
     const auto& driver = *moment.driver;
     const bool knows_track = driver && driver->track_sessions > sessions_that_say_it_all;
-    return intro_.offer(moment.tick.settings->coaching, queue, moment.tick.frame->session, knows_track, now);
+    return intro_.offer(moment.tick.settings->coaching, queue, frame.session, knows_track, now);
 }
 
 // After a crash in the first corner he needs no introduction.

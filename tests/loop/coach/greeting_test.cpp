@@ -63,6 +63,9 @@ TEST_F(Opening, introduces_him_once_to_a_race_that_begins_again_and_again) {
     EXPECT_TRUE(says(5000)) << "later in the evening";
     greeting.reset(telemetry::SessionBreak::disconnected);
     EXPECT_TRUE(says(1));
+    set_type(telemetry::session_type::race);
+    on_road.lap_number = 4;
+    EXPECT_FALSE(says(100)) << "the program was closed, and the race went on";
 }
 
 TEST_F(Opening, is_late_for_who_stays_unknown_and_waits_for_the_voice) {
