@@ -31,6 +31,11 @@ bool is_urgent(const CoachingMessage& line) {
     return line.priority == Priority::critical || line.trigger == Trigger::post_incident_penalty;
 }
 
+// ... however much he has heard. The car drives otherwise from now on.
+bool is_always_told(const CoachingMessage& line) {
+    return is_urgent(line) || line.trigger == Trigger::risk_damage;
+}
+
 bool is_past(std::optional<double> time, double seconds, double now) {
     return Cooldown{seconds, time}.is_due(now);
 }
@@ -116,7 +121,7 @@ void Incidents::look_at_damage(const Tick& tick) {
         const bool is_severe = severity(damage) == 2;
         waiting_.push_back(incident(fmt::format("incident.{}_{}", what, is_severe ? "severe" : "moderate"),
                                     is_severe ? Priority::high : Priority::medium));
-        waiting_.back().trigger = Trigger::risk_damage;  // the car drives otherwise from now on
+        waiting_.back().trigger = Trigger::risk_damage;
     };
     if (is_worse(front_damage_, front))
         tell("aero", front);
@@ -165,7 +170,7 @@ void Incidents::look_at_penalty(const Tick& tick) {
 }
 
 void Incidents::say_next(const Tick& tick, Lines& lines) {
-    if (told_ >= most_lines) std::erase_if(waiting_, [](const auto& line) { return !is_urgent(line); });
+    if (told_ >= most_lines) std::erase_if(waiting_, [](const auto& line) { return !is_always_told(line); });
     const auto next = std::ranges::min_element(waiting_, {}, &CoachingMessage::priority);
     if (next == waiting_.end()) return;
     CoachingMessage line = std::move(*next);
@@ -179,7 +184,7 @@ void Incidents::say_next(const Tick& tick, Lines& lines) {
     }
     last_key_ = line.key;
     last_line_at_ = tick.now;
-    const bool counts = !is_urgent(line);
+    const bool counts = !is_always_told(line) && !is_of_penalty;
     lines.add(std::move(line), [counts](Incidents& self) {
         if (counts) self.count_line();
     });

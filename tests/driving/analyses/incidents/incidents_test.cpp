@@ -71,10 +71,10 @@ TEST_F(AfterIncident, few_words_in_a_bad_race) {
     };
     EXPECT_EQ(hit(0.5F), Keys{"incident.contact_minor"});
     EXPECT_EQ(hit(0.5F), Keys{"incident.dedup_fallback"});
-    frame.car_damage_front = 30;
-    EXPECT_EQ(drive(20), Keys{"incident.aero_moderate"});
+    EXPECT_EQ(hit(0.5F), Keys{"incident.contact_minor"});
+    EXPECT_EQ(hit(0.5F), Keys{}) << "the driver has heard three";
     frame.car_damage_front = 80;
-    EXPECT_EQ(drive(20), Keys{}) << "the driver has heard three";
+    EXPECT_EQ(drive(20), Keys{"incident.aero_severe"}) << "which he has to know";
     EXPECT_EQ(hit(2.5F), Keys{"incident.contact_severe"});
     frame.penalty_type = 1;
     frame.penalty_time_seconds = 10;
