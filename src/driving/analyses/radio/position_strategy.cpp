@@ -53,11 +53,10 @@ struct Situation {
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
 
-bool has_stopped_less_than_chaser(const Tick& tick) {
-    const auto& cars = tick.standings.opponents;
-    return tick.place.behind && std::ranges::any_of(cars, [&](const telemetry::OpponentData& car) {
-               return car.id == tick.place.behind->id && car.pit_stops > tick.own_pits.stops;
-           });
+bool has_stopped_less_than_others(const Tick& tick) {
+    return std::ranges::any_of(tick.standings.opponents, [&](const telemetry::OpponentData& car) {
+        return car.pit_stops > tick.own_pits.stops;
+    });
 }
 
 Situation::Situation(const Tick& tick, const Radio& radio)
@@ -65,7 +64,7 @@ Situation::Situation(const Tick& tick, const Radio& radio)
       can_attack(may_attack(tick) && aim_of(tick) == Aim::attack),
       is_chased(has_chaser(tick)),
       has_to_stop(driving::has_to_stop(tick)),
-      leads_by_stops(has_to_stop && has_stopped_less_than_chaser(tick)),
+      leads_by_stops(tick.frame.owes_penalty() || (has_to_stop && has_stopped_less_than_others(tick))),
       has_wrong_tyres(driving::has_wrong_tyres(tick.frame)) {
     constexpr float last_laps = 3;
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
