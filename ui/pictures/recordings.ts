@@ -274,6 +274,7 @@ export const pictures: Record<string, Picture> = {
   "lap-no-advice": { path: "/review/lap", answers: { get_session_report: { ...report, coaching_tips: [] } } },
   "lap-alone": { path: "/review/lap/2000/3", answers: { get_delta_trace: null } },
   "lap-without-positions": { path: "/review/lap/2000/3", answers: { get_lap_trace_3d: [] } },
+  "lap-not-counted": { path: "/review/lap/2000/1" },
   "lap-joined-midway": { path: "/review/lap/2000/3", answers: { get_lap_trace_3d: joinedMidway } },
   "lap-nothing": { path: "/review/lap", answers: { get_latest_traced_lap: null } },
   "lap-refused": { path: "/review/lap/2000/3", answers: { get_session_report: damaged } },
