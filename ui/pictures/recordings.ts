@@ -265,6 +265,7 @@ export const pictures: Record<string, Picture> = {
   sessions: { path: "/review/sessions" },
   "sessions-one": { path: "/review/sessions", answers: { get_user_games: ["acc"], get_sessions_with_tips: sessions(1) } },
   "sessions-nothing": { path: "/review/sessions", answers: { get_user_games: [], get_sessions_with_tips: [] } },
+  "sessions-cleaned-up": { path: "/review/sessions", answers: { get_delta_trace: null } },
   "sessions-loading": { path: "/review/sessions", answers: { get_sessions_with_tips: silent } },
   "sessions-refused": {
     path: "/review/sessions",

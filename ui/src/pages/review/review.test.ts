@@ -5,7 +5,7 @@ import { play } from "../../bridge/recorded";
 import { ownSamples } from "../../parts/along";
 import { cornerName, secondsOf } from "../../parts/figures";
 import { texts } from "../../state/texts.svelte";
-import { against, allCorners, bestPasses, compared, type Delta, stretches } from "./lap/compared";
+import { against, allCorners, bestPasses, compared, cornersByLoss, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
 import { adviceFor, coachedCorner, cornerSaid, cornersOf, type Report, spreadOf, usualLoss } from "./session/report";
 
@@ -22,10 +22,21 @@ test("samples from the other side of the line are not of the lap", () => {
   expect(ownSamples([995, 2, 300, 299, 600, 990, 1], (distance) => distance)).toEqual([2, 300, 600, 990]);
 });
 
-test("neither a first pass nor an abandoned lap counts for a corner's loss", () => {
-  const pass = (lap_id: number, time_loss_vs_pb: number) => ({ ...(report.corner_performance[0] as unknown as object), lap_id, time_loss_vs_pb }) as never;
-  const corners = cornersOf({ ...report, corner_performance: [pass(1, 0), pass(2, 0.4), pass(3, 0), pass(99, 30)] });
-  expect(corners.map(({ loss }) => loss)).toEqual([0.2]);
+test("an abandoned lap does not count for a corner's speeds", () => {
+  const pass = (lap_id: number, apex_speed: number) => ({ ...(report.corner_performance[0] as unknown as object), lap_id, apex_speed }) as never;
+  const corners = cornersOf({ ...report, corner_performance: [pass(1, 70), pass(2, 80), pass(99, 30)] });
+  expect(corners.map(({ speeds }) => speeds[1])).toEqual([75]);
+});
+
+test.each([
+  ["all laps", [2, 3, 4, 6], "Pouhon"],
+  ["the best lap alone, after the clean-up", [4], undefined],
+  ["none", [], undefined],
+])("what cost the most, with the telemetry of %s", async (_, kept, costliest) => {
+  play({ ...review, get_delta_trace: ({ lapId }) => (kept.includes(lapId) ? review.get_delta_trace : null) as never });
+  const corners = await cornersByLoss(report);
+  expect(corners).toHaveLength(6);
+  expect(corners.find(({ loss }) => loss > 0)?.name).toBe(costliest);
 });
 
 test.each([

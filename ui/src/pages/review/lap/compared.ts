@@ -178,8 +178,8 @@ export function slowExitBefore({ trace, reference }: Pick<Compared, "trace" | "r
 }
 
 // The corners of a session with what each cost in its last laps that count, in the same pieces as on the page Lap, and
-// against the best pass through each, since the best lap may have the same mistake as all the others. Without telemetry
-// there is only what was lost between entry and exit.
+// against the best pass through each, since the best lap may have the same mistake as all the others. The clean-up of
+// telemetry spares the best laps, which alone don't tell it.
 export async function cornersByLoss(report: Report): Promise<Corner[]> {
   const corners = cornersOf(report);
   const laps = counted(report);
@@ -190,7 +190,7 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
     ...laps.map((lap) => deltaOf(report, lap)),
   ]);
   const driven = deltas.flatMap((delta) => (delta ? [stretches(delta, allCorners(named, report))] : []));
-  if (!driven.length) return corners;
+  if (driven.length <= laps.length / 2) return corners;
   return driven[0]!
     .flatMap(({ name, at, from, to }, n) => {
       const [corner] = corners

@@ -30,29 +30,27 @@ export function whyNot(lap: Lap): string {
   return lap.start_speed > 0 && lap.start_speed < standing ? text("excluded.standing") : "";
 }
 
-// Each corner over the laps that were finished, the costliest first. A corner's first pass had nothing to be
-// measured against, so its loss of 0 is none.
+// Each corner over the laps that were finished, in their order
 export function cornersOf(report: Report) {
   const finished = new Set(timedLaps(report).map((lap) => lap.lap_id));
   const rows = report.corner_performance.filter((row) => finished.has(row.lap_id ?? 0));
   return [...new Set(rows.map((row) => row.corner_number))]
     .map((number) => {
       const passes = rows.filter((row) => row.corner_number === number);
-      const measured = passes.filter((row, n) => n > 0 || row.time_loss_vs_pb !== 0);
       const id = passes[0]!.corner_name || `Turn ${number}`;
       return {
         number,
         id,
         name: cornerName(id),
         distance: mean(passes.map((row) => row.apex_distance)),
-        loss: usualLoss(measured.map((row) => row.time_loss_vs_pb)) || 0,
+        loss: NaN, // only the telemetry tells it
         // 0: not measured, as when the lap ended in the corner
         speeds: (["entry_speed", "apex_speed", "exit_speed"] as const).map((key) =>
           mean(passes.map((row) => row[key]).filter((value) => value > 0)),
         ),
       };
     })
-    .sort((a, b) => b.loss - a.loss);
+    .sort((a, b) => a.distance - b.distance);
 }
 export type Corner = ReturnType<typeof cornersOf>[number];
 
