@@ -63,6 +63,16 @@ TEST_F(TrackCarHistory, the_way_through_the_pits_does_not_count_as_uneven) {
     EXPECT_EQ(get_consistency_metrics(db, without_sectors).value().value().overall_score, 100);
 }
 
+TEST_F(TrackCarHistory, rain_makes_no_driver_uneven) {
+    const std::int64_t session = start({});
+    for (int lap = 0; lap < 3; ++lap) drive({.session = session, .time = 90, .rain = 0});
+    drive({.session = session, .time = 95, .rain = 2, .weather_turned = true});
+    for (int lap = 0; lap < 4; ++lap) drive({.session = session, .time = 100, .rain = 2});
+    const auto metrics = get_consistency_metrics(db, session).value().value();
+    EXPECT_EQ(metrics.overall_score, 100);
+    EXPECT_EQ(metrics.lap_times, std::vector(4, 100.0)) << "most of them were wet";
+}
+
 TEST_F(TrackCarHistory, each_layout_has_its_own) {
     const auto drive_on = [&](const char* layout, double time) {
         const std::int64_t session = start({});
