@@ -14,11 +14,13 @@
 namespace database {
 namespace {
 
-void add_times(SessionStats& stats, const std::vector<double>& times, double best) {
-    if (times.empty()) return;
-    stats.best_lap_time = best;
-    stats.average_lap_time = mean(times);
-    stats.consistency_std_dev = standard_deviation(times);
+// Over dry and wet laps an average would be a time that nobody drove: those in the weather of the best one.
+Result<std::vector<double>> comparable_times(Database& db, std::int64_t session_id) {
+    const bool is_wet = !TRY(get_wet_sessions(db, session_id)).empty();
+    return db.rows<double>({"SELECT l.lap_time FROM laps l WHERE l.session_id = ?1 AND", is_good_lap,
+                            "AND NOT", began_slowly, "AND l.visited_pit_lane = 0 AND", had_one_weather,
+                            "AND (", has_unknown_weather, "OR", is_wet_lap, "= ?2)"},
+                           session_id, is_wet);
 }
 
 }
@@ -40,7 +42,11 @@ Result<SessionStats> get_session_stats(Database& db, std::int64_t session_id) {
     }
     stats.valid_laps = static_cast<std::int32_t>(clean.size());
     stats.invalid_laps = stats.total_laps - stats.valid_laps;
-    add_times(stats, clean, best);
+    if (clean.empty()) return stats;
+    if (auto times = TRY(comparable_times(db, session_id)); !times.empty()) clean = std::move(times);
+    stats.best_lap_time = best;
+    stats.average_lap_time = mean(clean);
+    stats.consistency_std_dev = standard_deviation(clean);
     return stats;
 }
 

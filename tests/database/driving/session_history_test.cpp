@@ -49,6 +49,22 @@ TEST_F(SessionHistory, figures_come_from_clean_laps_alone) {
     EXPECT_THAT(get_improvement_history(db, 1).value(), IsEmpty());
 }
 
+TEST_F(SessionHistory, an_average_is_that_of_the_best_lap_s_weather) {
+    start({});
+    drive({.time = 91, .rain = 0});
+    drive({.time = 90, .rain = 0});
+    drive({.time = 95, .rain = 2, .weather_turned = true});
+    for (int lap = 0; lap < 3; ++lap) drive({.time = 100, .rain = 2});
+    const SessionStats stats = get_session_stats(db, 1).value();
+    EXPECT_EQ(std::tuple(stats.valid_laps, stats.best_lap_time, stats.average_lap_time),
+              std::tuple(6, 90, 90.5));
+
+    const std::int64_t showery = start({});
+    for (const double time : {90, 92})
+        drive({.session = showery, .time = time, .rain = 2, .weather_turned = true});
+    EXPECT_EQ(get_session_stats(db, showery)->average_lap_time, 91) << "there are no others";
+}
+
 TEST_F(SessionHistory, the_list_counts_slow_starts_and_pit_laps_too) {
     start({.game = "lmu", .type = 10});
     drive({.time = 95});
