@@ -66,11 +66,12 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const float speed = pass.row.exit_speed;
     if (!(speed > 0)) return;
     Corner& corner = corners_[pass.corner.corner_number];
-    const float lost = corner.best - speed;
-    const bool is_known = corner.passes >= enough;
+    auto& [best, passes] = corner.shown[tick.wet];
+    const float lost = best - speed;
+    const bool is_known = passes >= enough;
     if (pass.lap_valid) {
-        corner.best = std::max(corner.best, speed);
-        ++corner.passes;
+        best = std::max(best, speed);
+        ++passes;
     }
     if (!is_known) return;
     corner.good_exits = lost <= good ? corner.good_exits + 1 : 0;

@@ -4,6 +4,7 @@
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
+#include <array>
 #include <cstdint>
 #include <map>
 
@@ -18,10 +19,13 @@ struct CornerExit {
     [[nodiscard]] static bool can_be_compared(const Tick& tick);
 
 private:
+    struct Shown {
+        float best = 0;  // km/h
+        int passes = 0;  // of valid laps
+    };
     struct Corner {
-        float best = 0;      // km/h
-        int passes = 0;      // of valid laps
-        int good_exits = 0;  // in a row
+        std::array<Shown, 2> shown;  // in the dry, in the wet
+        int good_exits = 0;          // in a row
         bool struggled = false, overcome = false, praised = false;
     };
     void struggle(Corner& corner, const Tick& tick);
