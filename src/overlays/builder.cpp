@@ -163,7 +163,8 @@ void Builder::remember(const Moment& now) {
     });
     keep("subtitle", [&] { memory_.subtitle.step(parts_.current_line(), at); });
     keep("commentary", [&] {
-        if (parts_.hooks.commentary) parts_.hooks.commentary(now, memory_);
+        if (!parts_.hooks.commentary) return;
+        if (auto cars = parts_.hooks.commentary(now, memory_)) session.disqualified = *std::move(cars);
     });
 }
 

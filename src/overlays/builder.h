@@ -10,6 +10,8 @@
 #include <atomic>
 #include <functional>
 #include <map>
+#include <optional>
+#include <set>
 
 namespace driving {
 struct CoachingState;
@@ -21,7 +23,8 @@ namespace overlays {
 struct BuilderHooks {
     std::function<bool()> stream_listens = [] { return false; };
     std::function<void(std::string json)> stream;  // all feeds, on every tick while somebody listens
-    std::function<void(const Moment&, Memory&)> commentary;
+    // Answers whom the stewards have disqualified; none: that is not known now.
+    std::function<std::optional<std::set<std::int32_t>>(const Moment&, const Memory&)> commentary;
     std::function<void()> safety_car_stopped;  // by a change of session
 };
 

@@ -53,7 +53,9 @@ TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
 
 TEST_F(Feeds, what_throws_for_one_overlay_stops_no_other) {
     const LogCapture log;
-    hooks.commentary = [](const Moment&, const Memory&) { throw std::runtime_error("lost for words"); };
+    hooks.commentary = [](const Moment&, const Memory&) -> std::optional<std::set<std::int32_t>> {
+        throw std::runtime_error("lost for words");
+    };
     visible.set({find_overlay("wheel_slip")});
     frame.wheel_slip = telemetry::Wheels{};
     run(2);
@@ -1049,7 +1051,7 @@ TEST_F(Feeds, a_car_is_told_as_stopped_until_it_drives_on) {
 }
 
 TEST_F(Feeds, the_leaderboard_marks_whom_the_stewards_have_disqualified) {
-    hooks.commentary = [](const Moment&, Memory& memory) { memory.session.disqualified = {2}; };
+    hooks.commentary = [](const Moment&, const Memory&) { return std::set{2}; };
     for (const std::int32_t id : {1, 2, 3}) add_car(id, id);
     run();
     const auto tower = *feed<TimingTowerData>("timing_tower");

@@ -24,9 +24,9 @@ Commentary::Commentary(AppState& state, settings::SettingsStore& settings, Comme
             std::move(assets.lines), std::move(assets.checks), std::random_device{}()) {
     state.modules.offer(booth);
     if (state.edition != names::Edition::broadcast) return;
-    overlays.hooks.commentary = [this](const overlays::Moment& now, overlays::Memory& memory) {
+    overlays.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& memory) {
         booth.step(commentary::race_facts(now, memory));
-        if (auto cars = booth.calls.disqualified()) memory.session.disqualified = *std::move(cars);
+        return booth.calls.disqualified();
     };
 }
 

@@ -27,7 +27,7 @@ Driving::Driving(AppState& state, Storage& storage, Coaching& coaching, const Tr
         const auto tier = hardware.cached_hardware_tier();
         return tier && *tier < performance::HardwareTier::High;
     };
-    const auto has_found_laps = [&game] { return game.has_named_car.exchange(false); };
+    const auto has_found_laps = [&game] { return game.has_found_laps.exchange(false); };
     const auto announce_pause = [&state, &voice, &texts = coaching.texts](bool begins) {
         state.pool.run("coaching-pause", [&, begins] {
             (begins ? voice::speak_coaching_paused : voice::speak_coaching_resumed)(voice, texts);

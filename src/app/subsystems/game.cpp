@@ -82,12 +82,13 @@ void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
 }
 
 // Two series may drive one model with another engine.
-void note_model(database::Store& store, std::atomic<bool>& is_news, const telemetry::lmu::LoadedCar& car) {
+void note_model(database::Store& store, std::atomic<bool>& has_found_laps,
+                const telemetry::lmu::LoadedCar& car) {
     const std::string model = fmt::format("{} {}", *car.folder, car.scoring_class.value_or(""));
     const auto done =
         store.write.with([&](auto& db) { return database::remember_car_model(db, {car.name}, model); });
     if (!done) return log_info("The model of {} could not be stored: {}", car.name, done.error().text);
-    if (*done) is_news = true;
+    if (*done) has_found_laps = true;
 }
 
 }
@@ -106,7 +107,7 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
     connection.lmu_rest = std::make_shared<telemetry::lmu::RestSide>(
         telemetry::lmu::RestSide::Settings{
             .bias_points_file = state.folders.data / "lmu_brake_bias_points.json",
-            .note_model = std::bind_front(note_model, std::ref(*storage.store), std::ref(has_named_car))},
+            .note_model = std::bind_front(note_model, std::ref(*storage.store), std::ref(has_found_laps))},
         state.clock);
     connection.after_attempt = std::bind_front(&telemetry::lmu::RestSide::after_attempt, connection.lmu_rest);
     telemetry::forza::keep_confirmed_tracks(state.folders.data / "forza_tracks.json");

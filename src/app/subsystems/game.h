@@ -14,7 +14,7 @@ struct Game {
     Game(AppState& state, settings::SettingsStore& settings, Storage& storage);
 
     platform::GameWatcher wine;
-    std::atomic<bool> has_named_car = false;  // its model was news for the store
+    std::atomic<bool> has_found_laps = false;  // of the driven car, under another name
     telemetry::GameConnection connection;
     commands::GameSwitch game_switch;
     Guarded<telemetry::PacketMonitor> packet_monitor;

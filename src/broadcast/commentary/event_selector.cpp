@@ -84,6 +84,11 @@ std::vector<GridEntry> grid_entries(const std::vector<overlays::Car>& cars) {
     return entries;
 }
 
+std::vector<GridEntry> numbered(std::vector<GridEntry> order) {
+    for (std::uint16_t place = 0; GridEntry & entry : order) entry.position = ++place;
+    return order;
+}
+
 // Whoever has taken the flag keeps his place, even if he has left since.
 std::vector<GridEntry> order_at_the_line(const RaceFacts& facts) {
     std::vector<GridEntry> order = grid_entries(facts.memory.session.finish.finished());
@@ -100,17 +105,14 @@ std::vector<GridEntry> final_classification(const RaceFacts& facts, const Stewar
     order.erase(std::ranges::find_if(
                     order, [&](const GridEntry& each) { return stewards.may_lose_places(each.car); }),
                 order.end());
-    for (std::uint16_t place = 0; GridEntry & entry : order) entry.position = ++place;
-    return order;
+    return numbered(std::move(order));
 }
 
 std::vector<GridEntry> qualified(std::vector<overlays::Car> cars, const Stewards& stewards) {
     std::erase_if(cars, [&](const overlays::Car& car) {
         return !overlays::plausible(car.best_lap_time_ms) || stewards.has_disqualified(car);
     });
-    std::vector<GridEntry> grid = grid_entries(cars);
-    for (std::uint16_t place = 0; GridEntry & entry : grid) entry.position = ++place;
-    return grid;
+    return numbered(grid_entries(cars));
 }
 
 // With the place that the stewards' decisions leave him

@@ -1,5 +1,6 @@
 #pragma once
 #include "database/database.h"
+#include "database/sqlite/in_list.h"
 
 namespace database {
 
@@ -15,11 +16,5 @@ Result<std::string> names_of_car(Database& db, std::string_view name);
 // The same for a table that holds `CarName::key`, or `CarName::display_name_of_key`.
 Result<std::string> keys_of_car(Database& db, const CarName& car);
 Result<std::string> display_names_of_car(Database& db, const CarName& car);
-
-// "WHERE car_name", in_list_2: one of those in the list that is bound to ?2.
-inline constexpr std::string_view in_list_1 = "IN (SELECT value FROM json_each(?1))";
-inline constexpr std::string_view in_list_2 = "IN (SELECT value FROM json_each(?2))";
-inline constexpr std::string_view in_list_3 = "IN (SELECT value FROM json_each(?3))";
-inline constexpr std::string_view in_list_4 = "IN (SELECT value FROM json_each(?4))";
 
 }

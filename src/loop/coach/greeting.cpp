@@ -59,25 +59,23 @@ void Greeting::begin_anew(double now) {
 coaching::SessionIntro::Outcome Greeting::say(MessageQueue& queue, const Moment& moment, bool has_an_aim,
                                               double now) {
     constexpr int sessions_that_say_it_all = 4;
+    constexpr double remembered_s = 600;
     const telemetry::TelemetryData& frame = *moment.tick.frame;
-    // Who comes back to his race has somebody behind him.
-    const bool is_under_way = frame.session.is_race() && frame.lap_number > 1;
-    if (!is_under_way) greet(queue, moment, has_an_aim, now);
-    if (is_under_way || begins_once_more(frame, now)) {
+    const auto without_intro = [&] {
         intro_.done_at = now;
         return coaching::SessionIntro::Outcome::already_done;
-    }
+    };
+    // Who comes back to his race has somebody behind him.
+    if (frame.session.is_race() && frame.lap_number > 1) return without_intro();
+    greet(queue, moment, has_an_aim, now);
+    // After a crash in the first corner he needs no introduction.
+    const std::pair session{frame.session.kind(), frame.track};
+    const bool is_same = std::exchange(introduced_in_, session) == session,
+               is_recent = now - std::exchange(introduced_at_, now) < remembered_s;
+    if (is_same && is_recent) return without_intro();
     const auto& driver = *moment.driver;
     const bool knows_track = driver && driver->track_sessions > sessions_that_say_it_all;
     return intro_.offer(moment.tick.settings->coaching, queue, frame.session, knows_track, now);
-}
-
-// After a crash in the first corner he needs no introduction.
-bool Greeting::begins_once_more(const telemetry::TelemetryData& frame, double now) {
-    constexpr double remembered_s = 600;
-    const std::pair session{frame.session.kind(), frame.track};
-    const bool is_recent = now - std::exchange(introduced_at_, now) < remembered_s;
-    return std::exchange(introduced_in_, session) == session && is_recent;
 }
 
 void Greeting::greet(MessageQueue& queue, const Moment& moment, bool has_an_aim, double now) {

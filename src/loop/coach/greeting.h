@@ -43,7 +43,6 @@ public:
 
 private:
     [[nodiscard]] bool knows(const Driver& driver) const;
-    [[nodiscard]] bool begins_once_more(const telemetry::TelemetryData& frame, double now);
     void greet(coaching::MessageQueue& queue, const Moment& moment, bool has_an_aim, double now);
 
     IntroTimer timer_;

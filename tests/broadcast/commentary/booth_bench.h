@@ -67,6 +67,7 @@ struct BoothBench : private BoothOutput {
                            {.live = true, .may_start = !is_busy_, .interruptible = interruptible_});
             if (step.cut != CallsStep::Cut::none) interruptible_ = false;
             if (step.item) next_ = std::move(step);
+            return calls.disqualified();
         };
     }
 

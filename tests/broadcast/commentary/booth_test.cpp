@@ -154,6 +154,7 @@ struct BoothOfAHurry : testing::Test {
         for (int car = 0; car < 10; ++car) race.add_car(car, car + 1);
         race.hooks.commentary = [this](const overlays::Moment& now, const overlays::Memory& memory) {
             booth.step(race_facts(now, memory));
+            return booth.calls.disqualified();
         };
     }
     void drive(std::int32_t at_ms) {

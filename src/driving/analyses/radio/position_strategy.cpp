@@ -48,7 +48,7 @@ struct Situation {
     bool can_attack = false;
     bool is_chased = false;  // by somebody who can still take his place
     bool has_to_stop = false;
-    bool leads_by_stops = false;  // that the others have made, and he has not
+    bool leads_by_stops = false;  // that he still owes: others have made theirs, or it is a penalty
     bool has_wrong_tyres = false;
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
