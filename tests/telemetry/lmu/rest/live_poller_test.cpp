@@ -151,6 +151,7 @@ TEST_F(LmuPoll, ends_with_its_session) {
 
 struct LmuWithRest : testing::Test {
     LogCapture log;
+    Guarded<std::pair<std::string, std::string>> model;  // outlives the game, whose threads write it
     LmuGame game{{.cars = 6, .laps = 5}};
 
     LmuWithRest() {
@@ -172,7 +173,6 @@ struct LmuWithRest : testing::Test {
         return comes([&] { return log.has(text); });
     }
     TelemetryData frame;
-    Guarded<std::pair<std::string, std::string>> model;
 };
 
 TEST_F(LmuWithRest, starts_after_three_seconds_and_adds_to_the_frames) {
