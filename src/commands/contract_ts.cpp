@@ -85,10 +85,15 @@ std::string names_ts() {
         "string> = {\n";
     for (const names::Game& game : names::games)
         text += row(game.id, game.map_z == names::MapZ::up ? "up" : "down");
-    text += "};\n\n// For which games the program writes setup files\n";
-    text += "export const setupFiles: Record<string, boolean> = {\n";
-    for (const names::Game& game : names::games)
-        text += fmt::format("  {}: {},\n", game.id, names::is_setup_export_game(game.kind));
+    const auto yes_or_no = [&](std::string_view name, std::string_view comment, auto answer) {
+        text += fmt::format("}};\n\n// {}\nexport const {}: Record<string, boolean> = {{\n", comment, name);
+        for (const names::Game& game : names::games)
+            text += fmt::format("  {}: {},\n", game.id, answer(game));
+    };
+    yes_or_no("setupFiles", "For which games the program writes setup files",
+              [](const names::Game& game) { return names::is_setup_export_game(game.kind); });
+    yes_or_no("sessionKinds", "Which games tell practice, qualifying and race apart",
+              [](const names::Game& game) { return game.can.session_kinds; });
     text += "};\n\n// What the coach speaks of, by level\nexport const topics = {\n";
     for (const auto& [level, categories] : coach_topics())
         text += fmt::format("  \"{}\": {},\n", level, to_json(categories));

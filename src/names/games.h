@@ -16,13 +16,16 @@ constexpr auto description(Of<GameKind>) {
 
 // What a game's telemetry can fill.
 struct GameCapabilities {
-    bool weather = false, wheel_slip = false, pit_weather = false, endurance_timer = false, standings = false;
-    bool live_tyres = true;   // how warm they are on the track, and not only in the pits
-    bool cars_around = true;  // where they are beside the driver's
-    bool slides = true;       // of which end, and how far
+    bool weather = false, wheel_slip = false, pit_weather = false, standings = false;
+    bool endurance_timer = true;  // how long the session still goes
+    bool live_tyres = true;       // how warm they are on the track, and not only in the pits
+    bool cars_around = true;      // where they are beside the driver's
+    bool slides = true;           // of which end, and how far
     bool sectors = true, damage = true;
     bool penalties = true;  // and not only a disqualification
     bool litres = true;     // in the tank, and not only how full it is
+    bool safety_car = true;
+    bool session_kinds = true;  // practice, qualifying or race
 };
 
 // Where a map, seen from above with x to the right, has to draw the game's z. The other way it is a mirror
@@ -51,18 +54,14 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::ACC,
      .id = "acc",
      .display_name = "Assetto Corsa Competizione",
-     .can = {.weather = true,
-             .wheel_slip = true,
-             .pit_weather = true,
-             .endurance_timer = true,
-             .standings = true},
+     .can = {.weather = true, .wheel_slip = true, .pit_weather = true, .standings = true},
      .map_z = MapZ::down,
      .coach = {.may_pause = true},
      .layouts_differ = false},
     {.kind = GameKind::AC,
      .id = "ac",
      .display_name = "Assetto Corsa",
-     .can = {.wheel_slip = true, .pit_weather = true, .endurance_timer = true, .cars_around = false},
+     .can = {.wheel_slip = true, .pit_weather = true, .cars_around = false},
      .map_z = MapZ::down,
      .has_made_up_tracks = true},
     {.kind = GameKind::ACEvo,
@@ -73,7 +72,7 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::RaceRoom,
      .id = "raceroom",
      .display_name = "RaceRoom Racing Experience",
-     .can = {.wheel_slip = true, .standings = true, .slides = false}},
+     .can = {.wheel_slip = true, .standings = true, .slides = false, .safety_car = false}},
     {.kind = GameKind::LMU,
      .id = "lmu",
      .display_name = "Le Mans Ultimate",
@@ -96,11 +95,13 @@ inline constexpr std::array<Game, 9> games{{
      .id = "forza",
      .display_name = "Forza Motorsport",
      .can = {.wheel_slip = true,
+             .endurance_timer = false,
              .cars_around = false,
              .sectors = false,
              .damage = false,
              .penalties = false,
-             .litres = false}},
+             .litres = false,
+             .session_kinds = false}},
 }};
 
 constexpr const Game& game(GameKind kind) { return row_for(games, kind); }

@@ -25,12 +25,10 @@ constexpr std::array rows{
     Row{"acc", ""},
     // Its lap number turns a moment behind the line: at long ticks a lap lacks its last metres.
     Row{"ac", "driver_comparison proximity_radar", 0.1},
-    Row{"ac_evo", "driver_comparison endurance_timer weather weather_conditions"},
-    Row{"raceroom", "endurance_timer oversteer_trace weather weather_conditions"},
-    Row{"lmu", "endurance_timer"},
-    Row{"iracing", "endurance_timer oversteer_trace proximity_radar tires track_map wheel_slip", 0.2,
-        "tires"},
-    Row{"f1", "endurance_timer pit_strategy", 0.2, "pit_strategy"}, Row{"ams2", "endurance_timer"},
+    Row{"ac_evo", "driver_comparison weather weather_conditions"},
+    Row{"raceroom", "oversteer_trace weather weather_conditions"}, Row{"lmu", ""},
+    Row{"iracing", "oversteer_trace proximity_radar tires track_map wheel_slip", 0.2, "tires"},
+    Row{"f1", "pit_strategy", 0.2, "pit_strategy"}, Row{"ams2", ""},
     Row{"forza",
         "driver_comparison endurance_timer flag_status pit_strategy proximity_radar "
         "race_progress sector_comparison weather weather_conditions"}};

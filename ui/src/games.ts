@@ -1,6 +1,6 @@
-import { games, mapZ } from "./bridge/names";
+import { games, mapZ, sessionKinds } from "./bridge/names";
 
-export { games };
+export { games, sessionKinds };
 
 export const gameName = (id: string): string => games[id] ?? id;
 

@@ -326,8 +326,8 @@ void EventSelector::simulator_events(Tick& tick) {
 
 void EventSelector::games_penalty(Tick& tick, const Report& report) {
     CarMemory& car = session_.cars[report.car];
-    const bool is_out = lower(report.event.detail.value_or("")).find("disqualif") != std::string::npos;
-    const auto code = is_out ? std::optional(PenaltyCode::disqualified) : std::nullopt;
+    const auto code =
+        report.event.is_disqualification ? std::optional(PenaltyCode::disqualified) : std::nullopt;
     if (is_within(car.stewards_penalty, report.time(), same_penalty))
         log_info("[COMMENTARY] ACC penalty message for car {} skipped, LAN already called it", report.car);
     else if (tick.add(Penalty{report.driver, report.car, code}, report.time(), of_the_moment))

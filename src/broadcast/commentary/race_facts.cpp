@@ -27,9 +27,9 @@ std::optional<EventTime> clock_of(const telemetry::FrameTick& tick) {
 
 std::uint8_t safety_car_of(const overlays::Moment& now, const overlays::Memory& memory) {
     using namespace telemetry::safety_car;
-    // RaceRoom has none: there it is yellow in all sectors.
-    const bool has_one = now.tick.game != names::GameKind::RaceRoom;
-    if (has_one && now.frame.session.is_neutralized()) return *now.frame.session.safety_car_status;
+    // Without one, it is yellow in all sectors.
+    if (names::game(now.tick.game).can.safety_car && now.frame.session.is_neutralized())
+        return *now.frame.session.safety_car_status;
     return memory.virtual_safety_car ? virtual_car : none;
 }
 

@@ -65,13 +65,15 @@ std::vector<BroadcastEvent> game_events(const broadcasting::Client& client, Inst
         if (heard->type == EventType::best_session_lap
             && !(has_digit(heard->message) && has_letter(heard->message)))
             continue;
-        events.push_back({.event_type = type_of(heard->type),
-                          .message = heard->message,
-                          .time_ms = session_milliseconds(*heard->session_time),
-                          .car_index = heard->car_index,
-                          .driver_name = if_any(client.driver_name(heard->car_index)),
-                          .detail = if_any(heard->message),
-                          .lap_time_ms = heard->lap_time_ms});
+        events.push_back(
+            {.event_type = type_of(heard->type),
+             .message = heard->message,
+             .time_ms = session_milliseconds(*heard->session_time),
+             .car_index = heard->car_index,
+             .driver_name = if_any(client.driver_name(heard->car_index)),
+             .detail = if_any(heard->message),
+             .lap_time_ms = heard->lap_time_ms,
+             .is_disqualification = lower(heard->message).find("disqualif") != std::string::npos});
     }
     return events;
 }

@@ -255,12 +255,13 @@ struct BroadcastEvent {
     std::optional<std::string> driver2_name;  // second driver concerned, for events between two cars
     std::optional<std::string> detail;        // further detail of the event
 
-    // Not in the JSON form: the figures that `detail` words
+    // Not in the JSON form: what `detail` words
     struct Places {
         std::int32_t from = 0, to = 0;
     };
     std::optional<Places> places;             // of an overtake
     std::optional<std::int32_t> lap_time_ms;  // of the best lap
+    bool is_disqualification = false;
 };
 constexpr auto description(Of<BroadcastEvent>) {
     using T = BroadcastEvent;

@@ -71,6 +71,7 @@ RaceEvents::Events RaceEvents::penalties_and_pits(const Cars& cars) const {
             if (before.finish == disqualified) continue;
             events.push_back(event(Type::Penalty, each));
             events.back().detail = "Disqualified";
+            events.back().is_disqualification = true;
             continue;
         }
         if (car.penalties > before.penalties) events.push_back(event(Type::Penalty, each));

@@ -172,6 +172,7 @@ TEST_F(LmuEvents, a_disqualification_is_told_once_and_a_finish_is_none) {
     ASSERT_EQ(told.size(), 1U);
     EXPECT_EQ(told[0].car_index, 1);
     EXPECT_EQ(told[0].detail, "Disqualified");
+    EXPECT_TRUE(told[0].is_disqualification);
 }
 
 TEST_F(LmuEvents, penalties_pits_and_best_laps) {

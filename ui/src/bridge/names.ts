@@ -171,6 +171,19 @@ export const setupFiles: Record<string, boolean> = {
   forza: false,
 };
 
+// Which games tell practice, qualifying and race apart
+export const sessionKinds: Record<string, boolean> = {
+  acc: true,
+  ac: true,
+  ac_evo: true,
+  raceroom: true,
+  lmu: true,
+  iracing: true,
+  f1: true,
+  ams2: true,
+  forza: false,
+};
+
 // What the coach speaks of, by level
 export const topics = {
   "1": ["brake_analysis","tire_management","fuel_management","sector_feedback","lap_completion","basic_technique","race_awareness"],
