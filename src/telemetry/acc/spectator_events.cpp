@@ -1,6 +1,7 @@
 #include "telemetry/acc/spectator_events.h"
 
 #include "base/row_for.h"
+#include "base/text.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
