@@ -579,7 +579,7 @@ TEST_F(Calls, a_disqualification_by_the_game) {
     start_race();
     run_until(20);
     report(Type::Penalty, 3);
-    race.frame.broadcast_events.back().detail = "Disqualified";
+    race.frame.broadcast_events.back().is_disqualification = true;
     run_until(25);
     EXPECT_TRUE(is_from("penalty_dq", lead_line(0)) || is_from("penalty_dq_race", lead_line(0)))
         << lead_line(0).text;

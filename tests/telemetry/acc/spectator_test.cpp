@@ -108,6 +108,21 @@ TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_not_when_it_is_taken
     EXPECT_EQ(found().size(), 1U);
 }
 
+TEST_F(AccEvents, a_disqualification_is_told_from_other_penalties) {
+    constexpr int event = 7, penalty = 3;
+    show({{2, {3}}});
+    for (const char* message : {"Drive through", "Disqualified: track limits"}) {
+        ByteWriter told;
+        told.byte(event).byte(penalty).text(message).number(now);
+        game.send_to_all(told.number(std::int32_t{simulator::acc_car_id(2)}).bytes);
+    }
+    EXPECT_TRUE(client->update());
+    const std::vector<BroadcastEvent> told = acc::game_events(*client, clock.now());
+    ASSERT_EQ(told.size(), 2U);
+    for (const BroadcastEvent& each : told)
+        EXPECT_EQ(each.is_disqualification, each.message != "Drive through") << each.message;
+}
+
 TEST_F(AccEvents, who_gains_a_place_because_another_pits_has_passed_nobody) {
     const std::map<int, Racer> before{{1, {1, 0.52F}}, {2, {2, 0.515F}}, {7, {3, 0.51F}}},
         after{{1, {3, 0.5F, 2}}, {2, {1, 0.515F}}, {7, {2, 0.51F}}};
