@@ -225,7 +225,7 @@ void TelemetryLoop::follow_session(const FrameTick& tick) {
     if (finish.coaching == RaceFinish::Coaching::closed)
         with_coach([&](Coach& coach) { coach.close(!race_finish_.is_announced()); });
     if (finish.announce) {
-        with_coach([&](Coach& coach) { coach.announce(*finish.announce); });
+        if (settings_->coaching.enabled) with_coach([&](Coach& coach) { coach.announce(*finish.announce); });
         race_finish_.announced();
     }
 

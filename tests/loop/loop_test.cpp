@@ -346,6 +346,13 @@ TEST_F(RaceToTheFlag, ends_with_its_result_and_then_silence) {
     EXPECT_EQ(voice.delivery_epoch, epoch_of_last_line) << "or the voice would discard the result";
 }
 
+TEST_F(RaceToTheFlag, ends_in_silence_where_coaching_is_off) {
+    config->coaching.enabled = false;
+    finish(12, 20);
+    run(300);
+    EXPECT_TRUE(spoken.empty());
+}
+
 TEST_F(RaceToTheFlag, tells_the_place_in_class_as_such) {
     telemetry::SessionOpponents cars;
     cars.player_car_class = "GT4";

@@ -29,7 +29,8 @@ std::optional<ThrottleChange> judge(DrivingState& state, const Tick& tick,
     const bool is_watched = names::game(tick.game).coach.may_pause && !tick.race;
     if (is_watched) state.grades.note(arrival);
     const bool may_pause = is_watched && state.grades.perf_flags_majority() && state.parts.is_weak_machine();
-    if (may_pause && state.grades.is_still_bad() && state.struggle_line.start_if_due(tick.now))
+    if (may_pause && state.grades.is_still_bad() && tick.frame_tick.settings->coaching.enabled
+        && state.struggle_line.start_if_due(tick.now))
         state.session.lines.add(performance_warning(arrival));
 
     if (!wants_throttle(*tick.frame_tick.settings)) return state.throttle.release(arrival.status, tick.at);

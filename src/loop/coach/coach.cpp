@@ -151,7 +151,10 @@ void Coach::watch_voice(MessageQueue& queue, LapPhase phase, Instant now) {
 void Coach::apply(const settings::CoachingConfig& config) {
     log_info("[COACHING] Config reloaded (enabled={}, cooldown_mult={})", config.enabled,
              coaching::cooldown_factor(coaching::coaching_tier(config)));
-    with_queue([config](MessageQueue& queue) { queue.apply_settings(config); });
+    with_queue([config](MessageQueue& queue) {
+        queue.apply_settings(config);
+        if (!config.enabled) queue.clear();
+    });
 }
 
 void Coach::see(const FrameTick& tick) {
@@ -317,6 +320,7 @@ void Coach::say_training_plan(const FrameTick& tick) {
 }
 
 void Coach::say_in_lap(const FrameTick& tick, const RaceFinish& race) {
+    if (!tick.settings->coaching.enabled) return;
     const TelemetryData& frame = *tick.frame;
     const bool in_race = race.was_in_race() || frame.session.is_race();
     if (in_race && frame.is_finished()) {

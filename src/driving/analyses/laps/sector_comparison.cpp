@@ -24,7 +24,7 @@ constexpr std::size_t repeated = 3;  // losses in a row that are worth a word of
 
 // From which difference on the driver wants to hear of it, in seconds
 double threshold_of(coaching::Tier tier) {
-    return tier == coaching::Tier::conservative ? 0.1 : tier == coaching::Tier::balanced ? 0.3 : 1.0;
+    return tier == coaching::Tier::conservative ? 1.0 : tier == coaching::Tier::balanced ? 0.3 : 0.1;
 }
 
 std::optional<double> sector_of(const std::optional<database::PersonalBest>& lap, std::size_t sector) {

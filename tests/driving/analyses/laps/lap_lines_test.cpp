@@ -43,6 +43,15 @@ TEST_F(SectorLines, say_how_a_sector_compares) {
     EXPECT_EQ(drive(31'000), Keys{}) << "on the way home";
 }
 
+TEST_F(SectorLines, tell_of_smaller_losses_to_who_wants_to_hear_more) {
+    drive(30'000);
+    for (const auto& [tier, heard] : std::map<coaching::Tier, Keys>{
+             {coaching::Tier::conservative, {}}, {coaching::Tier::aggressive, {"sector.slower_small"}}}) {
+        tick.tier = tier;
+        EXPECT_EQ(drive(30'250), heard);
+    }
+}
+
 TEST_F(SectorLines, compare_with_none_behind_the_safety_car) {
     frame.session.safety_car_status = telemetry::safety_car::full;
     drive(34'000);
