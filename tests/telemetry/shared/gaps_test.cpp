@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 using namespace telemetry;
 using namespace std::chrono_literals;
 
@@ -42,6 +44,20 @@ TEST(GapTracker, measures_nothing_from_where_a_car_was_first_seen) {
     EXPECT_FALSE(tracker.gap(1, 0, 13.5));
     drive(13.5, 16);
     EXPECT_NEAR(tracker.gap(1, 0, 16).value_or(0), 3, 0.15);
+}
+
+TEST(GapTracker, knows_when_a_car_came_by_between_two_messages) {
+    GapTracker tracker;
+    for (double time = 10; time < 130; time += 0.05) {
+        const double told_at = std::floor(time / 0.25) * 0.25;
+        for (std::uint16_t car = 0; car < 2; ++car) {  // 0.7 s apart, in a lap of 90 s
+            const double laps = (told_at - 0.7 * car) / 90;
+            const auto lap = static_cast<std::uint16_t>(laps);
+            tracker.update(car, static_cast<float>(laps - lap), lap, time);
+        }
+        if (time < 15) continue;
+        EXPECT_NEAR(tracker.gap(1, 0, time).value_or(0), 0.7, 0.02) << time;
+    }
 }
 
 TEST(GapSmoother, holds_still_follows_and_jumps) {
