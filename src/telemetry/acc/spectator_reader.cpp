@@ -207,7 +207,9 @@ void SpectatorReader::fill_standings(TelemetryData& frame, const SessionCar& foc
     const auto& cars = memory_.cars.cars();
     const auto& session = link_.client()->heard().session;
     const bool is_race = may_be_race(frame.session.session_type);
-    Ranking ranking = is_race ? acc_race_order(cars) : official_order(cars);
+    // Behind the flag the cars roll out in any order: who has just come takes the game's own.
+    memory_.has_seen_race |= frame.session.session_phase.value_or(session_phase::over) < session_phase::over;
+    Ranking ranking = is_race && memory_.has_seen_race ? acc_race_order(cars) : official_order(cars);
     const PlayerGaps gaps = memory_.gaps.measure(ranking, &focused,
                                                  {.is_race = is_race,
                                                   .track = frame.track,

@@ -44,6 +44,7 @@ private:
         GapMeter gaps;
         HeldPosition position;
         SpectatorEvents events;
+        bool has_seen_race = false;
         NowAndThen says_it_waits{std::chrono::seconds(10)}, sums_up{std::chrono::seconds(10)},
             misses_focus{std::chrono::seconds(5)};
     };

@@ -231,6 +231,21 @@ TEST(AccSpectator, follows_the_camera_and_steers_it) {
     EXPECT_EQ(state.current_hud_page, "Blank");
 }
 
+TEST(AccSpectator, takes_the_games_order_when_it_joins_behind_the_flag) {
+    StandInGame game({.cars = 20, .laps = 3});
+    game.options.spectator_mode = true;
+    game.time = 580;  // all are home, and roll out
+    ASSERT_TRUE(game.connect());
+    const TelemetryData frame = game.after(45);
+    const auto& cars = game.drive.at(game.time).cars;
+    for (std::size_t i = 0; i < cars.size(); ++i) {
+        const auto shown =
+            std::ranges::find(frame.opponents.opponents, simulator::acc_car_id(i), &OpponentData::id);
+        ASSERT_NE(shown, frame.opponents.opponents.end());
+        EXPECT_EQ(shown->race_position, cars[i].position);
+    }
+}
+
 TEST(AccSpectator, says_why_there_is_nothing_to_steer) {
     ManualClock clock;
     const auto reader = acc::make_reader({}, clock);
