@@ -464,6 +464,7 @@ TEST_F(Gaps, are_those_of_the_best_laps_where_these_decide) {
         const DriverBarData bar = *feed<DriverBarData>("driver_bar");
         EXPECT_FLOAT_EQ(bar.gap_ahead.value(), 0.3F);
         EXPECT_FLOAT_EQ(bar.gap_behind.value(), 1.5F);
+        EXPECT_TRUE(bar.on_best_laps);
         const BattleBoxData box = *feed<BattleBoxData>("battle_box");
         EXPECT_FLOAT_EQ(box.ahead->gap, 0.3F);
         EXPECT_EQ(box.ahead->gap_trend + box.behind->gap_trend, "") << "nobody fights";
@@ -668,6 +669,28 @@ TEST_F(Gaps, stay_where_the_game_tells_only_the_drivers) {
     frame.session.session_type = telemetry::session_type::practice;
     run();
     EXPECT_EQ(feed<DriverBarData>("driver_bar")->gap_ahead, 1.5F);
+}
+
+TEST_F(Feeds, the_driver_has_a_place_in_his_class_where_there_are_several) {
+    telemetry::SessionOpponents& standings = frame.opponents;
+    standings.player_position = 3;
+    standings.player_class_position = 2;
+    standings.player_car_class = "LMP2";
+    for (const int place : {1, 2, 4}) add_car(place, place).car_class = "LMP2";
+    const auto shown = [&] {
+        run();
+        const DriverBarData bar = *feed<DriverBarData>("driver_bar");
+        return std::pair(bar.class_position.value_or(0), bar.car_class.value_or(""));
+    };
+    EXPECT_EQ(shown(), std::pair(0, std::string()));
+    cars()[0].car_class = "Hyper";
+    EXPECT_EQ(shown(), std::pair(2, std::string("LMP2")));
+    for (Car& car : cars()) car.has_finished = true;
+    frame.signs.has_finished = true;
+    EXPECT_EQ(shown(), std::pair(2, std::string("LMP2")));
+    run(100);
+    standings.player_class_position = 1;
+    EXPECT_EQ(shown(), std::pair(2, std::string("LMP2"))) << "he rolls out, and the winner has left";
 }
 
 TEST_F(Feeds, energy_may_end_before_the_fuel) {

@@ -1,5 +1,7 @@
 #include "overlays/feeds/battles.h"
 
+#include "telemetry/frame/class_that_counts.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -19,6 +21,7 @@ ComparedDriver compared(const Car& car) {
 
 struct Neighbours {
     std::optional<float> ahead, behind;
+    bool on_best_laps = false;
 };
 
 // Only the driving step knows how far apart two cars are on the road, and only it has what a game tells of
@@ -35,7 +38,7 @@ Neighbours gaps_of_driver(const Field& field, const telemetry::SessionOpponents&
         return car && car->gap_to_player_seconds ? std::optional(std::fabs(*car->gap_to_player_seconds))
                                                  : std::nullopt;
     };
-    return {gap(-1), gap(1)};
+    return {gap(-1), gap(1), field.on_best_laps};
 }
 
 }
@@ -116,9 +119,10 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
 std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::int32_t> delta_ms) {
     const telemetry::SessionOpponents& standings =
         now.driving.at ? now.driving.standings : now.frame.opponents;
-    const auto [ahead, behind] = gaps_of_driver(now.field, standings);
+    const auto [ahead, behind, on_best_laps] = gaps_of_driver(now.field, standings);
     const Car* own = now.field.focused();
     const bool is_home = own && own->has_finished == true;
+    const bool in_class = own && !class_that_counts(standings).empty();
     return DriverBarData{.position = is_home ? *own->race_position : standings.player_position,
                          .total_cars = standings.total_cars,
                          .lap_number = now.frame.lap_number,
@@ -126,7 +130,10 @@ std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::in
                          .gap_behind = behind,
                          .last_lap_ms = plausible(now.frame.last_lap_time_ms),
                          .best_lap_ms = plausible(standings.player_best_lap_time_ms),
-                         .delta_ms = delta_ms.value_or(0)};
+                         .delta_ms = delta_ms.value_or(0),
+                         .on_best_laps = on_best_laps,
+                         .class_position = in_class ? own->class_position : std::nullopt,
+                         .car_class = in_class ? class_of(now.tick.game, *own) : std::nullopt};
 }
 
 }

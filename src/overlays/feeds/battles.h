@@ -70,12 +70,16 @@ struct DriverBarData {
     std::optional<float> gap_ahead, gap_behind;
     std::optional<std::int32_t> last_lap_ms, best_lap_ms;
     std::int32_t delta_ms = 0;
+    bool on_best_laps = false;                   // the gaps are, and not those on the road
+    std::optional<std::int32_t> class_position;  // with several classes
+    std::optional<std::string> car_class;
 };
 constexpr auto description(Of<DriverBarData>) {
     using R = DriverBarData;
     return record("DriverBarData", field<&R::position>(), field<&R::total_cars>(), field<&R::lap_number>(),
                   field<&R::gap_ahead>(), field<&R::gap_behind>(), field<&R::last_lap_ms>(),
-                  field<&R::best_lap_ms>(), field<&R::delta_ms>());
+                  field<&R::best_lap_ms>(), field<&R::delta_ms>(), field<&R::on_best_laps>(),
+                  field<&R::class_position>(), field<&R::car_class>());
 }
 
 // The two whose fight matters most: near the front before all others, as long as there is a fight at all.

@@ -1,9 +1,11 @@
 #include "overlays/feeds/field.h"
 
 #include "base/numbers.h"
+#include "base/row_for.h"
 #include "base/sort_large.h"
 #include "base/text.h"
 #include "names/acc_car_models.h"
+#include "names/car_class.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -351,6 +353,15 @@ std::string shown_name(std::string_view name) { return std::string(shown_part(na
 std::optional<std::string> manufacturer_of(const Car& car) {
     const auto brand = car.car_model ? names::car_brand_of_model(*car.car_model) : std::nullopt;
     return brand ? std::optional(std::string(*brand)) : std::nullopt;
+}
+
+std::optional<std::string> class_of(names::GameKind game, const Car& car) {
+    constexpr std::array<std::string_view, 13> texts{"GT3",   "GT4",  "GTE",    "LMH",     "LMDh",
+                                                     "LMP2",  "LMP3", "LMP1",   "Formula", "Touring",
+                                                     "Stock", "Cup",  "Unknown"};
+    if (!car.car_class) return std::nullopt;
+    const names::CarClass kind = names::car_class(game, car.car_model.value_or(""), *car.car_class);
+    return kind == names::CarClass::unknown ? *car.car_class : std::string(row_for(texts, kind));
 }
 
 bool is_on_track(const Car& car) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <optional>
@@ -52,6 +53,8 @@ struct Field {
 [[nodiscard]] std::string format_hms(std::int32_t ms);                                   // "01:02:05"
 [[nodiscard]] std::string shown_name(std::string_view name);
 [[nodiscard]] std::optional<std::string> manufacturer_of(const Car& car);
+// The game's own word stays where it names a class that we do not know.
+[[nodiscard]] std::optional<std::string> class_of(names::GameKind game, const Car& car);
 [[nodiscard]] bool is_on_track(const Car& car);
 [[nodiscard]] bool drives(const Car& car);  // on the track, and does not stand
 [[nodiscard]] bool stands_on_track(const Car& car);

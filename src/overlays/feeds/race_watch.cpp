@@ -138,6 +138,7 @@ void FinishTracker::keep_result(Field& field) const {
         if (!home) continue;
         std::erase(gone, home);
         if (!home->name.empty()) car.name = home->name;  // a team-mate may sit in his car by now
+        car.class_position = home->class_position;
         car.delta_to_leader_ms = home->delta_to_leader_ms;
         car.gap_to_front_ms = home->gap_to_front_ms;
         car.laps_behind_leader = home->laps_behind_leader;

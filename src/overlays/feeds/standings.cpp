@@ -1,7 +1,5 @@
 #include "overlays/feeds/standings.h"
 
-#include "base/row_for.h"
-#include "names/car_class.h"
 #include "settings/settings.h"
 
 #include <fmt/format.h>
@@ -14,16 +12,6 @@ namespace {
 
 constexpr std::size_t most_rows = 40;
 
-// The game's own word stays where it names a class that we do not know.
-std::optional<std::string> class_text(names::GameKind game, const Car& car) {
-    constexpr std::array<std::string_view, 13> texts{"GT3",   "GT4",  "GTE",    "LMH",     "LMDh",
-                                                     "LMP2",  "LMP3", "LMP1",   "Formula", "Touring",
-                                                     "Stock", "Cup",  "Unknown"};
-    if (!car.car_class) return std::nullopt;
-    const names::CarClass kind = names::car_class(game, car.car_model.value_or(""), *car.car_class);
-    return kind == names::CarClass::unknown ? *car.car_class : std::string(row_for(texts, kind));
-}
-
 TimingTowerEntry standings_row(const Moment& now, const Car& car) {
     return {.position = *car.race_position,
             .id = car.id,
@@ -32,7 +20,7 @@ TimingTowerEntry standings_row(const Moment& now, const Car& car) {
             .best_lap = lap_time_text(car.best_lap_time_ms).value_or("-"),
             .car_number = car.car_number,
             .car_model = car.car_model,
-            .car_class = class_text(now.tick.game, car),
+            .car_class = class_of(now.tick.game, car),
             .tyre = car.tyre_compound_name,
             .class_position = car.class_position,
             .delta_to_leader_ms = car.delta_to_leader_ms,

@@ -799,6 +799,9 @@ export interface DriverBarData {
   last_lap_ms: number | null;
   best_lap_ms: number | null;
   delta_ms: number;
+  on_best_laps: boolean;
+  class_position: number | null;
+  car_class: string | null;
 }
 export interface DriverComparisonData {
   front: ComparedDriver;

@@ -170,6 +170,24 @@ test("the lap behind the flag is none of the race", async () => {
   expect(overlay.textContent).toContain("4 / 4");
 });
 
+test.each([
+  ["00:14:13", "14:13 Runde 3 / 6"],
+  ["00:00:00", "Runde 3 / 6"], // by laps alone
+])("the endurance timer tells how long the race still goes: %s", async (remaining, shown) => {
+  const endurance_timer = { elapsed: "00:11:10", remaining, lap_number: 3, total_laps: 6 };
+  expect((await drawn("endurance_timer", { endurance_timer })).textContent!.trim()).toBe(shown);
+});
+
+test.each([
+  [{ class_position: null }, "P5 / 22 1.8 0.7"],
+  [{}, "P4 GT3 P5 / 22 1.8 0.7"],
+  [{ on_best_laps: true, class_position: null }, "P5 / 22 P4 +1.80 P6 −0.70"],
+])("places and gaps in the driver bar: %o", async (change, shown) => {
+  const overlay = await drawn("driver_bar", { driver_bar: { ...samples.driver_bar!, ...change } });
+  const words = [...overlay.querySelectorAll("b, small")].map((word) => word.textContent);
+  expect(words.join(" ")).toContain(shown);
+});
+
 test("a session whose elapsed time the game does not tell has no bar", async () => {
   const bars = async (elapsed: string) =>
     (await drawn("endurance_timer", { endurance_timer: { ...samples.endurance_timer!, elapsed } })).querySelectorAll("i").length;

@@ -33,7 +33,7 @@ export const samplesIn = (find: (key: string) => string | undefined): Feeds => (
     points: [-0.1, 0.08, -0.22, -0.05, 0.14, -0.2, -0.07].map((y, piece) => ({ x: (piece + 0.5) / 11, y })),
   },
   sector_comparison: { current: 2, sectors: [{ time_ms: 40_112, best_ms: 40_290 }, { time_ms: 61_870, best_ms: 61_750 }, { time_ms: 36_420, best_ms: 35_862 }] },
-  driver_bar: { position: 5, total_cars: 22, lap_number: 12, gap_ahead: 1.8, gap_behind: 0.7, last_lap_ms: 138_443, best_lap_ms: 137_902, delta_ms: -420 },
+  driver_bar: { position: 5, total_cars: 22, lap_number: 12, gap_ahead: 1.8, gap_behind: 0.7, last_lap_ms: 138_443, best_lap_ms: 137_902, delta_ms: -420, on_best_laps: false, class_position: 4, car_class: "GT3" },
   speedometer: {
     speed: 212, gear: 5, rpms: 8100, max_rpms: 9000, shift_rpm: 8600, brake_bias: 56.4, tc_level: 3, abs_level: 4, engine_map: 1,
     speed_limiter: false, tc_in_action: true, abs_in_action: false,
