@@ -321,10 +321,17 @@ std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey
             return Regression{*newest, *before};
     // Small steps show only when they have added up.
     const Ranking ranking(driven);
-    const Group* best = ranking.best();
-    if (!best || best == ranking.last || std::ranges::count(ranking.last->members, *newest) == 0)
-        return std::nullopt;
-    return Regression{*newest, *std::ranges::find_if(best->members, was_driven)};
+    if (!ranking.last || std::ranges::count(ranking.last->members, *newest) == 0) return std::nullopt;
+    if (const Group* best = ranking.best()) {
+        if (best == ranking.last) return std::nullopt;
+        return Regression{*newest, *std::ranges::find_if(best->members, was_driven)};
+    }
+    // The next file goes back as well when only the pace of whole sessions speaks for an older one.
+    const auto winner = learned_winner(driven, variant);
+    const DrivenSetup* last = last_comparable(driven);
+    if (!winner || !last || winner->snapshot->created_at >= last->snapshot.created_at) return std::nullopt;
+    const auto snapshot_of = [](const DrivenSetup* setup) { return &setup->snapshot; };
+    return Regression{*newest, *std::ranges::find(driven, winner->snapshot, snapshot_of)};
 }
 
 bool is_still_slower(const DrivenSetups& driven, std::int64_t taken_back_at) {

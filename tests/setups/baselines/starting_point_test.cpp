@@ -209,6 +209,18 @@ TEST_F(Driven, laps_are_compared_at_the_same_fuel) {
     EXPECT_EQ(find_regression(driven, race_dry).value().before, &heavy);
 }
 
+TEST_F(Driven, what_the_next_file_goes_back_from_was_slower) {
+    DrivenSetup &newest = add(5, 92.5), &before = add(6, 92);
+    drive(newest, 9, 92.5, 15);
+    drive(before, 9, 92, 45);
+    newest.snapshot.created_at = 2;
+    before.snapshot.created_at = 1;
+    EXPECT_EQ(session_of(learned_winner(driven, race_dry)), "2");
+    EXPECT_EQ(find_regression(driven, race_dry).value().before, &before);
+    newest.snapshot.median_lap_time = 92.1;
+    EXPECT_FALSE(find_regression(driven, race_dry)) << "chance";
+}
+
 TEST_F(Driven, a_run_ends_with_the_first_stop_after_a_new_file) {
     const std::vector<database::TimelineLap> laps{{},         {100, 100}, {200, 100},
                                                   {305, 100}, {411, 100}, {511, 100, true}};
