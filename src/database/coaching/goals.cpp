@@ -13,7 +13,8 @@ CREATE TABLE IF NOT EXISTS user_goals (
     car_name TEXT NOT NULL,    -- canonical key of the display name
     target_lap_time REAL NOT NULL,
     set_at INTEGER NOT NULL,
-    PRIMARY KEY (track_name, car_name)
+    track_layout TEXT NOT NULL DEFAULT '',
+    PRIMARY KEY (track_name, car_name, track_layout)
 );
 )sql";
 
@@ -45,29 +46,34 @@ Result<double> best_lap_until(Database& db, std::span<const Names> spellings, st
 
 }
 
-Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car, double target_lap_time) {
+Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car, double target_lap_time,
+                       std::string_view layout) {
     return db.run(
-        "INSERT OR REPLACE INTO user_goals (track_name, car_name, target_lap_time, set_at) VALUES (?1, ?2, "
-        "?3, ?4)",
-        track.folded(), car.key(), target_lap_time, db.now());
+        "INSERT OR REPLACE INTO user_goals (track_name, car_name, target_lap_time, set_at, track_layout) "
+        "VALUES (?1, ?2, ?3, ?4, ?5)",
+        track.folded(), car.key(), target_lap_time, db.now(), layout);
 }
 
-Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car) {
-    return db.run({"DELETE FROM user_goals WHERE track_name = ?1 AND car_name", in_list_2}, track.folded(),
-                  TRY(keys_of_car(db, car)));
+Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car,
+                          std::optional<std::string_view> layout) {
+    return db.run({"DELETE FROM user_goals WHERE track_name = ?1 AND car_name", in_list_2,
+                   "AND IFNULL(track_layout = ?3, 1)"},
+                  track.folded(), TRY(keys_of_car(db, car)), layout);
 }
 
 Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optional<TrackName>& track,
-                                                const std::optional<CarName>& car) {
-    auto goals = TRY(db.rows<UserGoalRow>({R"sql(
+                                                const std::optional<CarName>& car,
+                                                std::optional<std::string_view> layout) {
+    auto goals =
+        TRY(db.rows<UserGoalRow>({R"sql(
         SELECT g.track_name, g.car_name, g.target_lap_time, g.set_at,
             (SELECT IFNULL(MIN(pb.best_lap_time), 0) FROM personal_bests pb
              WHERE pb.track_name = g.track_name AND pb.car_name = g.car_name AND pb.best_lap_time > 0), 0
         FROM user_goals g WHERE (?1 IS NULL OR g.track_name = ?1)
             AND (?2 IS NULL OR g.car_name)sql",
-                                           in_list_2, ") ORDER BY g.set_at DESC"},
-                                          track ? std::optional(track->folded()) : std::nullopt,
-                                          car ? std::optional(TRY(keys_of_car(db, *car))) : std::nullopt));
+                                  in_list_2, ") AND IFNULL(g.track_layout = ?3, 1) ORDER BY g.set_at DESC"},
+                                 track ? std::optional(track->folded()) : std::nullopt,
+                                 car ? std::optional(TRY(keys_of_car(db, *car))) : std::nullopt, layout));
     if (goals.empty()) return goals;
     auto spellings = TRY(spellings_of_sessions(db));
     for (UserGoalRow& goal : goals)

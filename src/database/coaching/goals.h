@@ -5,7 +5,8 @@ namespace database {
 
 extern const Sql goals_tables;
 
-// The lap time that the driver wants to reach with a car on a track. Names may come in any form.
+// The lap time that the driver wants to reach with a car on a layout of a track, which is empty where there
+// are none. Names may come in any form.
 struct UserGoalRow {
     std::string track_name;  // keys
     std::string car_name;
@@ -20,10 +21,13 @@ constexpr auto description(Of<UserGoalRow>) {
                   field<&R::set_at>(), field<&R::current_pb>(), field<&R::start_pb>());
 }
 
-Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car, double target_lap_time);
-Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car);
+Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car, double target_lap_time,
+                       std::string_view layout = "");
+Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car,
+                          std::optional<std::string_view> layout = {});
 // The newest first. What is left out may be any.
 Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optional<TrackName>& track,
-                                                const std::optional<CarName>& car);
+                                                const std::optional<CarName>& car,
+                                                std::optional<std::string_view> layout = {});
 
 }

@@ -44,6 +44,15 @@ constexpr std::array steps{
          .sql = "UPDATE setup_issues SET severity = 'low' WHERE source = 'driver' AND severity = 'high' AND "
                 "applied_at IS NULL AND superseded_at IS NULL",
          .log = "[DB] migration v52: {} waiting request(s) of the driver ask for one step"},
+    // It was set where his best lap is near it.
+    Step{.version = 52,
+         .fills = "user_goals.track_layout",
+         .sql = R"sql(
+        UPDATE user_goals AS g SET track_layout = IFNULL((
+            SELECT track_layout FROM (
+                SELECT track_layout, MIN(ABS(pb.best_lap_time - g.target_lap_time)) FROM personal_bests pb
+                WHERE pb.track_name = g.track_name AND pb.car_name = g.car_name)), ''))sql",
+         .log = "[DB] migration v52: {} goal(s) of the driver belong to a layout"},
 };
 
 }

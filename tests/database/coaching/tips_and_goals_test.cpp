@@ -92,6 +92,18 @@ TEST_F(Remembered, a_goal_knows_where_the_driver_started) {
     EXPECT_EQ(goals[0].current_pb, 99);
 }
 
+TEST_F(Remembered, each_layout_has_a_goal_of_its_own) {
+    for (const auto& [layout, time] : {std::pair("GP", 118.0), {"National", 58.0}, {"GP", 117.0}})
+        ASSERT_TRUE(set_user_goal(db, spa, porsche, time, layout));
+    const auto goal = [&](const char* layout) {
+        return get_user_goals(db, spa, porsche, layout)->at(0).target_lap_time;
+    };
+    EXPECT_EQ(std::pair(goal("GP"), goal("National")), std::pair(117.0, 58.0));
+    ASSERT_TRUE(delete_user_goal(db, spa, porsche, "GP"));
+    EXPECT_EQ(get_user_goals(db, {}, {})->size(), 1);
+    EXPECT_EQ(goal("National"), 58);
+}
+
 TEST_F(Remembered, a_steering_baseline_ages) {
     ASSERT_TRUE(save_steering_baseline(db, spa, porsche, {0.123F, 30}));
     clock.advance(8 * 24h);

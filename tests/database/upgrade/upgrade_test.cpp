@@ -280,6 +280,14 @@ const OldRows cases[] = {
             (1, 'understeer', 'high', 'x', 'y', '', '', 1, 'telemetry', NULL))",
      "SELECT issue_type || ' ' || severity FROM setup_issues",
      {"driver_tc_up low", "done high", "understeer high"}},
+
+    {"a goal from before it knew its layout: that of the best lap which is near it", 51, todays, R"(
+        INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at, track_layout) VALUES
+            ('silverstone', 'a', 119, 1, 1, 'GP'), ('silverstone', 'a', 58, 2, 1, 'National'), ('spa', 'a', 138, 3, 1, NULL);
+        INSERT INTO user_goals (track_name, car_name, target_lap_time, set_at) VALUES
+            ('silverstone', 'a', 117, 1), ('spa', 'a', 137, 1), ('monza', 'a', 107, 1))",
+     "SELECT track_name || ' ' || track_layout FROM user_goals",
+     {"silverstone GP", "spa ", "monza "}},
 };
 // clang-format on
 INSTANTIATE_TEST_SUITE_P(, UpgradeRows, testing::ValuesIn(cases));

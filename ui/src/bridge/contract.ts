@@ -26,7 +26,7 @@ export interface Commands {
   configure_brake_input(given: { pedal?: PedalType | null; deviceId: number; axisType: string; inverted: boolean; deviceType?: string | null; calibratedMin?: number | null; calibratedMax?: number | null }): null;
   connect_to_game(given: { gameId: string }): null;
   delete_session(given: { sessionId: number }): null;
-  delete_user_goal(given: { trackName: string; carName: string }): null;
+  delete_user_goal(given: { trackName: string; carName: string; game?: string | null; layout?: string | null }): null;
   detect_running_game(): string | null;
   disable_ai_coach(): null;
   download_and_install_livery(given: { key1: string; key2: string; bundleUrl: string; bundleChecksum: string; carModel: string; liveryUuid: string; communityId?: string | null; communityName?: string | null; teamName?: string | null; raceNumber?: number | null }): DownloadResult;
@@ -129,7 +129,7 @@ export interface Commands {
   get_ui_texts(given: { locale: string }): Record<string, string>;
   get_unsaved_setup(): UnsavedSetup | null;
   get_user_games(): string[];
-  get_user_goals(given?: { trackName?: string | null; carName?: string | null }): UserGoalRow[];
+  get_user_goals(given?: { trackName?: string | null; carName?: string | null; layout?: string | null }): UserGoalRow[];
   get_voice_model_info(): ModelInfo;
   get_voice_status(): VoiceStatus;
   get_whisper_model_info(): ModelInfo;
@@ -191,7 +191,7 @@ export interface Commands {
   set_spectator_mode(given: { enabled: boolean }): null;
   set_theme(given: { theme: string }): null;
   set_transparent_overlays(given: { enabled: boolean }): null;
-  set_user_goal(given: { trackName: string; carName: string; targetLapTime: number }): null;
+  set_user_goal(given: { trackName: string; carName: string; targetLapTime: number; layout?: string | null }): null;
   show_main_window(): null;
   shutdown_tts_engine(): null;
   speak_text(given: { text: string }): string;
