@@ -1,5 +1,7 @@
 #include "database/coaching/steering_baselines.h"
 
+#include "database/driving/car_models.h"
+
 namespace database {
 
 constinit const Sql steering_baselines_tables = R"sql(
@@ -26,11 +28,10 @@ Result<std::optional<SteeringBaseline>> load_steering_baseline(Database& db, con
                                                                const CarName& car,
                                                                std::uint32_t max_age_days) {
     constexpr std::int64_t day = 86'400;
-    return db.first_row<SteeringBaseline>(R"sql(
-        SELECT median_correction_rate, sample_count FROM steering_baselines
-        WHERE track_name = ?1 AND car_name = ?2 AND updated_at >= ?3)sql",
-                                          track.text, car.text,
-                                          max_age_days == 0 ? 0 : db.now() - max_age_days * day);
+    return db.first_row<SteeringBaseline>(
+        {"SELECT median_correction_rate, sample_count FROM steering_baselines WHERE track_name = ?1",
+         "AND car_name", in_list_2, "AND updated_at >= ?3 ORDER BY updated_at DESC LIMIT 1"},
+        track.text, TRY(names_of_car(db, car.text)), max_age_days == 0 ? 0 : db.now() - max_age_days * day);
 }
 
 }

@@ -1,5 +1,7 @@
 #include "database/setups/tyre_pressures.h"
 
+#include "database/driving/car_models.h"
+
 namespace database {
 
 constinit const Sql tyre_pressures_tables = R"sql(
@@ -52,10 +54,16 @@ CREATE INDEX IF NOT EXISTS idx_pressure_decisions_combo ON pressure_decisions(ga
 
 namespace {
 
-// Of car ?1, track ?2, condition ?3 and game ?4
+// Of the cars in list ?1, track ?2, condition ?3 and game ?4
 constexpr std::string_view best_reference = R"sql(
-    FROM tire_pressure_references WHERE car = ?1 AND track = ?2 AND condition = ?3 AND (game IS NULL OR game = ?4)
-    ORDER BY game IS NULL LIMIT 1)sql";
+    FROM tire_pressure_references WHERE car IN (SELECT value FROM json_each(?1)) AND track = ?2 AND condition = ?3
+    AND (game IS NULL OR game = ?4) ORDER BY game IS NULL, calibrated_at DESC LIMIT 1)sql";
+
+// In whatever livery
+Result<PressureKey> key_of_model(Database& db, PressureKey key) {
+    key.car = TRY(names_of_car(db, key.car));
+    return key;
+}
 
 // TirePressureReference, behind its key
 constexpr std::string_view learned_columns = R"sql(
@@ -67,7 +75,8 @@ constexpr std::string_view learned_columns = R"sql(
 Result<std::optional<TirePressureReference>> get_tire_pressure_reference(Database& db,
                                                                          const PressureKey& key) {
     return db.first_row<TirePressureReference>(
-        {"SELECT car, track, condition,", learned_columns, best_reference}, key, db.last_game());
+        {"SELECT car, track, condition,", learned_columns, best_reference}, TRY(key_of_model(db, key)),
+        db.last_game());
 }
 
 Result<> save_tire_pressure_reference(Database& db, TirePressureReference reference,
@@ -92,7 +101,7 @@ Result<bool> adjust_reference_cold_pressure(Database& db, const PressureKey& key
             cold_pressure_rl = cold_pressure_rl + ?7, cold_pressure_rr = cold_pressure_rr + ?8
         WHERE id = (SELECT id)sql",
                                         best_reference, ")"},
-                                       key, db.last_game(), changes));
+                                       TRY(key_of_model(db, key)), db.last_game(), changes));
     return changed > 0;
 }
 

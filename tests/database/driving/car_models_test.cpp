@@ -2,6 +2,7 @@
 
 #include "database/coaching/consistency.h"
 #include "database/coaching/focus_outcomes.h"
+#include "database/coaching/steering_baselines.h"
 #include "database/corners/corner_performance.h"
 #include "database/driving/driver.h"
 #include "database/driving/personal_bests.h"
@@ -9,6 +10,7 @@
 #include "database/driving/session_history.h"
 #include "database/setups/history.h"
 #include "database/setups/snapshots.h"
+#include "database/setups/tyre_pressures.h"
 
 #include <gmock/gmock.h>
 
@@ -59,10 +61,15 @@ struct CarModels : DrivingTest {
             db, {.car = car, .track = "spa", .session_id = std::to_string(session), .setup_hash = car}));
         EXPECT_TRUE(save_setup_history(
             db, {.car = car, .track = "spa", .condition_key = "practice_dry_dry", .total_laps = 4}));
+        const auto figure = static_cast<float>(time);
+        EXPECT_TRUE(save_tire_pressure_reference(
+            db, {.key = {car, "spa", "dry"}, .cold_pressure = {figure, 20, 20, 20}}, 0));
+        EXPECT_TRUE(save_steering_baseline(db, {"spa"}, {car}, {figure, 30}));
+        clock.advance(std::chrono::hours(24));
     }
 
     // What he finds again in this car: evenings, his best lap, the laps to learn from, passes of a corner,
-    // lessons, setups and what is known of them.
+    // lessons, setups and what is known of them, tire pressures and how he steers.
     std::vector<double> found_again(const std::string& name) {
         const CarName car{name}, stored{car.display_name()};
         const std::int64_t now = start({.car = name, .game = "lmu"});
@@ -75,7 +82,15 @@ struct CarModels : DrivingTest {
                 corner ? corner->best.time_in_corner : 0,
                 count(load_last_session_losses(db, {now, stored.text, "spa"})),
                 count(get_setup_snapshots(db, car, {"spa"})),
-                count(get_setup_history_ending_in(db, {car, {"spa"}}, ""))};
+                count(get_setup_history_ending_in(db, {car, {"spa"}}, "")),
+                get_tire_pressure_reference(db, {name, "spa", "dry"})
+                    .value()
+                    .value_or(TirePressureReference())
+                    .cold_pressure[0],
+                load_steering_baseline(db, {"spa"}, car, 0)
+                    .value()
+                    .value_or(SteeringBaseline())
+                    .median_correction_rate};
     }
 };
 
@@ -83,15 +98,15 @@ TEST_F(CarModels, a_car_in_another_livery_is_the_same_car) {
     drive_in(corvette, 130);
     drive_in(own_livery, 131);
     drive_in(another_car, 125);
-    EXPECT_THAT(found_again(corvette), ElementsAre(1, 130, 2, 130, 1, 1, 1));
-    EXPECT_THAT(found_again(other_livery), ElementsAre(0, 0, 0, 0, 0, 0, 0));
+    EXPECT_THAT(found_again(corvette), ElementsAre(1, 130, 2, 130, 1, 1, 1, 130, 130));
+    EXPECT_THAT(found_again(other_livery), ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 0));
 
     for (const std::string& car : {corvette, other_livery, own_livery})
         ASSERT_TRUE(remember_car_model(db, {car}, "Chevrolet_Corvette_Z06_GT3R GT3"));
     ASSERT_TRUE(remember_car_model(db, {another_car}, "Ligier_JSP325 LMP3"));
     for (const std::string& car : {corvette, other_livery, own_livery})
-        EXPECT_THAT(found_again(car), ElementsAre(2, 130, 4, 130, 1, 2, 2)) << car;
-    EXPECT_THAT(found_again(another_car), ElementsAre(1, 125, 2, 125, 1, 1, 1));
+        EXPECT_THAT(found_again(car), ElementsAre(2, 130, 4, 130, 1, 2, 2, 131, 131)) << car;
+    EXPECT_THAT(found_again(another_car), ElementsAre(1, 125, 2, 125, 1, 1, 1, 125, 125));
 
     EXPECT_TRUE(remember_car_model(db, {other_livery}, "Chevrolet_Corvette_Z06_LMGTE GTE").value());
     EXPECT_FALSE(remember_car_model(db, {other_livery}, "Chevrolet_Corvette_Z06_LMGTE GTE").value())
