@@ -273,7 +273,7 @@ Result<std::vector<double>> get_valid_lap_times(Database& db, std::int64_t sessi
     return db.rows<double>(
         {"SELECT l.lap_time FROM laps l", "WHERE l.session_id = ?1 AND l.visited_pit_lane = 0 AND",
          is_good_lap, "AND (?2 IS NULL OR l.lap_number > ?2) AND (?3 IS NULL OR l.lap_number <= ?3)",
-         "AND (?4 IS NULL OR", has_unknown_weather, "OR", is_wet_lap, "= ?4)",
+         "AND (?4 IS NULL OR", had_one_weather, "AND (", has_unknown_weather, "OR", is_wet_lap, "= ?4))",
          "AND (?5 IS NULL OR l.completed_at <= ?5)"},
         session_id, range.after, range.up_to, range.wet, range.completed_by);
 }

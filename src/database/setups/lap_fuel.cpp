@@ -23,7 +23,7 @@ Result<std::vector<LapFuelRow>> get_session_lap_fuel(Database& db, std::int64_t 
     const auto found = TRY((db.rows<std::int64_t, LapFuelRow>(
         {"SELECT l.lap_id, l.lap_number, l.lap_time, NULL FROM laps l",
          "WHERE l.session_id = ?1 AND l.visited_pit_lane = 0 AND", is_good_lap, "AND", without_an_incident,
-         "AND (?2 IS NULL OR", has_unknown_weather, "OR", is_wet_lap, "= ?2)",
+         "AND (?2 IS NULL OR", had_one_weather, "AND (", has_unknown_weather, "OR", is_wet_lap, "= ?2))",
          "AND (?3 IS NULL OR l.completed_at <= ?3) ORDER BY l.lap_number"},
         session_id, which.wet, which.completed_by)));
     std::vector<LapFuelRow> laps;

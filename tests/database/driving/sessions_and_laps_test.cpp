@@ -125,16 +125,17 @@ TEST_F(SessionsAndLaps, lap_times_by_place_weather_and_time) {
     drive({.time = 91, .number = 6, .valid = false});
     drive({.time = 92, .number = 7, .excluded = "drift"});
     drive({.time = 0, .number = 8});
+    drive({.time = 110, .number = 9, .rain = 2, .weather_turned = true});
     const auto times = [&](const LapRange& range) { return get_valid_lap_times(db, 1, range).value(); };
-    EXPECT_THAT(times({}), ElementsAre(101, 102, 103, 104));
+    EXPECT_THAT(times({}), ElementsAre(101, 102, 103, 104, 110));
     EXPECT_THAT(times({.after = 1, .up_to = 3}), ElementsAre(102, 103));
     EXPECT_THAT(times({.wet = true}), ElementsAre(101, 103));
     EXPECT_THAT(times({.wet = false, .completed_by = middle}), ElementsAre(101, 102));
 
     const auto summary = get_session_lap_summary(db, 1).value();
-    EXPECT_EQ(std::tuple(summary.fastest, summary.average, summary.laps), std::tuple(101, 102.5, 4));
+    EXPECT_EQ(std::tuple(summary.fastest, summary.average, summary.laps), std::tuple(101, 104, 5));
     EXPECT_EQ(get_session_lap_summary(db, 2)->fastest, std::nullopt);
-    EXPECT_THAT(get_session_lap_timeline(db, 1).value(), SizeIs(8));
+    EXPECT_THAT(get_session_lap_timeline(db, 1).value(), SizeIs(9));
 }
 
 TEST_F(SessionsAndLaps, a_lap_has_neighbours_in_its_own_session) {
