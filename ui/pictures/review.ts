@@ -38,7 +38,7 @@ const laps = [-0.4, 1.744, 0.812, 0, 14.2, 0.305].map((behind, n) => ({
   lap_id: n + 1, lap_number: n + 1, lap_time: 137.902 + behind,
   sector_1: 40.2 + behind * 0.3, sector_2: 61.9 + behind * 0.5, sector_3: 35.802 + behind * 0.2,
   is_valid: true, is_completed: true, delta: 0, start_speed: 180, visited_pit_lane: n === 4,
-  excluded_from_coaching: n === 0, exclusion_reason: n === 0 ? "first_lap" : null, excluded_sector_mask: 0,
+  excluded_from_coaching: n === 0, exclusion_reason: n === 0 ? "first_lap" : null, excluded_sector_mask: 0, is_wet: false,
 }));
 const tip = (tip_id: number, lap_number: number, text: string, corner_id: string | null, status = "played") =>
   ({ tip_id, lap_number, text, corner_id, status, reason: null }) as never;

@@ -218,9 +218,9 @@ void reconcile_lap_sectors(Database& db, std::int64_t lap_id, double lap_time) {
 // ---- the laps of a session --------------------------------------------------------------------------------
 
 Result<std::vector<LapData>> get_session_laps(Database& db, std::int64_t session_id) {
-    return db.rows<LapData>(
-        {"SELECT", lap_columns, "FROM laps l", "WHERE l.session_id = ?1 ORDER BY l.lap_number, l.lap_id"},
-        session_id);
+    return db.rows<LapData>({"SELECT", lap_columns, ",", is_wet_lap,
+                             "FROM laps l WHERE l.session_id = ?1 ORDER BY l.lap_number, l.lap_id"},
+                            session_id);
 }
 
 Result<std::vector<LapData>> get_session_laps_for_combo(Database& db, std::int64_t session_id,
@@ -228,7 +228,7 @@ Result<std::vector<LapData>> get_session_laps_for_combo(Database& db, std::int64
                                                         const CarName& car, bool wet) {
     std::vector<LapData> laps;
     for (auto& [lap, car_of_lap] : TRY(db.rows<LapData, std::string>(
-             {"SELECT", lap_columns, ", IFNULL(l.car_name, s.car_name)",
+             {"SELECT", lap_columns, ",", is_wet_lap, ", IFNULL(l.car_name, s.car_name)",
               "FROM laps l JOIN sessions s USING (session_id)",
               "WHERE l.session_id = ?1 AND l.track_layout IS NULLIF(?2, '') AND", had_one_weather, "AND (",
               has_unknown_weather, "OR", is_wet_lap, "= ?3) ORDER BY l.lap_number, l.lap_id"},

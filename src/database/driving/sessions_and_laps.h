@@ -87,6 +87,7 @@ struct LapData {
     bool excluded_from_coaching = false;
     std::optional<std::string> exclusion_reason;
     std::uint8_t excluded_sector_mask = 0;  // bit 0 for sector 1
+    bool is_wet = false;                    // known to be
 };
 constexpr auto description(Of<LapData>) {
     using L = LapData;
@@ -94,7 +95,7 @@ constexpr auto description(Of<LapData>) {
                   field<&L::sector_1>(), field<&L::sector_2>(), field<&L::sector_3>(), field<&L::is_valid>(),
                   field<&L::is_completed>(), field<&L::delta>(), field<&L::start_speed>(),
                   field<&L::visited_pit_lane>(), field<&L::excluded_from_coaching>(),
-                  field<&L::exclusion_reason>(), field<&L::excluded_sector_mask>());
+                  field<&L::exclusion_reason>(), field<&L::excluded_sector_mask>(), field<&L::is_wet>());
 }
 
 // In the order in which they were driven.

@@ -38,7 +38,7 @@ TEST_F(SessionsAndLaps, a_lap_is_open_until_it_is_completed) {
         to_json(get_session_laps(db, 7).value()),
         R"([{"lap_id":1,"lap_number":2,"lap_time":0.0,"sector_1":0.0,"sector_2":0.0,"sector_3":0.0,)"
         R"("is_valid":true,"is_completed":false,"delta":0.0,"start_speed":0.0,"visited_pit_lane":false,)"
-        R"("excluded_from_coaching":false,"exclusion_reason":null,"excluded_sector_mask":0}])");
+        R"("excluded_from_coaching":false,"exclusion_reason":null,"excluded_sector_mask":0,"is_wet":false}])");
 
     ASSERT_TRUE(complete_lap(db, lap, {.lap_time = 138.5, .visited_pit_lane = true}));
     ASSERT_TRUE(exclude_lap_from_coaching(db, lap, "first_lap", 1));

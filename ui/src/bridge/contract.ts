@@ -1012,6 +1012,7 @@ export interface LapData {
   excluded_from_coaching: boolean;
   exclusion_reason: string | null;
   excluded_sector_mask: number;
+  is_wet: boolean;
 }
 export interface LapOption {
   lap_id: number;

@@ -14,6 +14,14 @@ test("a game without sectors has no columns for them", async () => {
   expect([...container.querySelectorAll("th")].map((head) => head.textContent)).toEqual(["Lap", "Time", ""]);
 });
 
+test("a wet lap is not held against a dry one", async () => {
+  play(everything);
+  await settings.start();
+  const laps = report.laps.map((lap) => ({ ...lap, is_wet: lap.lap_number === 2 }));
+  const { container } = render(LapRows, { report: { ...report, laps } as never });
+  expect([...container.querySelectorAll("td:last-child")].slice(1, 4).map((cell) => cell.textContent.trim())).toEqual(["Wet", "+0.812", "Best"]);
+});
+
 // The first lap was the fastest, and does not count for us.
 test.each([
   ["as the game has it", 137502, ["2:17.502", "40.080", "61.700", "35.722", "Best"]],
