@@ -114,6 +114,7 @@ const sessions = (count: number) =>
       session_type: 0,
       track_layout,
       is_wet: n % 9 === 4,
+      is_continued: false,
     };
   });
 const long = "Müller-Großmannsdörfer <img src=x onerror=alert(1)> 🏁 \u202eedoc ".repeat(8);

@@ -89,8 +89,8 @@ Result<std::optional<float>> estimate_pit_lane_loss(Database& db, const TrackNam
     return static_cast<float>(middle(losses));
 }
 
-Result<std::optional<StopsSoFar>> get_stops_before_restart(Database& db, std::int64_t session,
-                                                           std::int32_t lap) {
+Result<std::optional<std::int64_t>> get_race_before_restart(Database& db, std::int64_t session,
+                                                            std::int32_t lap) {
     const auto earlier = TRY(db.first_row<std::int64_t, std::int64_t>(R"sql(
         SELECT before.session_id, now.started_at
         FROM sessions now JOIN sessions before USING (track_name, car_name, game, session_type)
@@ -114,10 +114,17 @@ Result<std::optional<StopsSoFar>> get_stops_before_restart(Database& db, std::in
     if (laps_since < 0 || away_s < quickest * laps_since * lap_time
         || away_s > slowest * (laps_since + 1) * lap_time + stop_s)
         return std::nullopt;
+    return id;
+}
 
-    const auto laps = TRY(get_session_laps(db, id));
+Result<std::optional<StopsSoFar>> get_stops_before_restart(Database& db, std::int64_t session,
+                                                           std::int32_t lap) {
+    const auto earlier = TRY(get_race_before_restart(db, session, lap));
+    if (!earlier) return std::nullopt;
+    const auto laps = TRY(get_session_laps(db, *earlier));
     const std::int32_t first_lap = laps.front().lap_number;
-    StopsSoFar so_far = TRY(get_stops_before_restart(db, id, first_lap)).value_or(StopsSoFar{0, first_lap});
+    StopsSoFar so_far =
+        TRY(get_stops_before_restart(db, *earlier, first_lap)).value_or(StopsSoFar{0, first_lap});
     for (const std::size_t i : stops_in(laps, [](const LapData& each) { return each.visited_pit_lane; })) {
         ++so_far.stops;
         so_far.stint_began_on = laps[i + 1].lap_number;

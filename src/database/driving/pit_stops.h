@@ -10,12 +10,14 @@ namespace database {
 Result<std::optional<float>> estimate_pit_lane_loss(Database& db, const TrackName& track, const CarName& car,
                                                     std::optional<std::string_view> game);
 
-// Of a race that goes on although the program was closed for a while
+// The session of a race that goes on in this one, opened on that lap: the program was closed for a while.
+Result<std::optional<std::int64_t>> get_race_before_restart(Database& db, std::int64_t session,
+                                                            std::int32_t lap);
 struct StopsSoFar {
     std::int32_t stops = 0;
     std::int32_t stint_began_on = 0;  // lap
 };
-// Before a session was opened on that lap. None: the program has not seen how this race began.
+// None: the program has not seen how this race began.
 Result<std::optional<StopsSoFar>> get_stops_before_restart(Database& db, std::int64_t session,
                                                            std::int32_t lap);
 

@@ -65,6 +65,17 @@ TEST_F(SessionHistory, an_average_is_that_of_the_best_lap_s_weather) {
     EXPECT_EQ(get_session_stats(db, showery)->average_lap_time, 91) << "there are no others";
 }
 
+TEST_F(SessionHistory, the_list_knows_a_race_that_went_on_without_the_program) {
+    const std::int64_t race = start({.type = 10});
+    for (const int number : {1, 2}) drive({.session = race, .time = 100, .number = number});
+    const std::int64_t an_hour_later = start({.type = 10});
+    drive({.session = an_hour_later, .time = 100, .number = 36});
+    drive({.session = start({.type = 10}), .time = 100, .number = 1});
+    EXPECT_THAT(list_sessions(db, {.without_tips = true}).value(),
+                ElementsAre(Field(&SessionInfo::is_continued, false), Field(&SessionInfo::is_continued, true),
+                            Field(&SessionInfo::is_continued, false)));
+}
+
 TEST_F(SessionHistory, the_list_counts_slow_starts_and_pit_laps_too) {
     start({.game = "lmu", .type = 10});
     drive({.time = 95});

@@ -1613,6 +1613,7 @@ export interface SessionInfo {
   session_type: number | null;
   track_layout: string | null;
   is_wet: boolean;
+  is_continued: boolean;
 }
 export interface SessionOpponents {
   opponents: OpponentData[];
