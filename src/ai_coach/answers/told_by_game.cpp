@@ -21,10 +21,8 @@ constexpr const char* not_told = "voice.not_told";
 std::string hurt_parts(const TelemetryData& frame, const Texts& texts) {
     std::string text;
     const auto add = [&](std::string_view part, float damage) {
-        const int severity = driving::severity(damage);
-        if (severity > 0)
-            append_sentence(text, texts.translate(fmt::format("incident.{}_{}", part,
-                                                              severity > 1 ? "severe" : "moderate")));
+        if (driving::severity(damage) > 0)
+            append_sentence(text, texts.translate(driving::damage_key(part, damage)));
     };
     add("aero", driving::body_damage(std::max({frame.car_damage_front, frame.car_damage_rear,
                                                frame.car_damage_left, frame.car_damage_right}),

@@ -1,9 +1,13 @@
 #pragma once
 #include "telemetry/frame/telemetry_data.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <string>
+#include <string_view>
 
 namespace driving {
 
@@ -34,6 +38,10 @@ namespace driving {
 }
 // Of the wings or the suspension: 0 is no matter, 2 is severe
 [[nodiscard]] inline int severity(float damage) { return damage > 15 ? 2 : damage > 5 ? 1 : 0; }
+// The text that tells of it. `part`: "aero" or "susp"
+[[nodiscard]] inline std::string damage_key(std::string_view part, float damage) {
+    return fmt::format("incident.{}_{}", part, severity(damage) == 2 ? "severe" : "moderate");
+}
 inline constexpr float damaged_from = 10;  // it cannot be compared with a whole car any more
 
 }

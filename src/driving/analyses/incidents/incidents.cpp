@@ -5,6 +5,7 @@
 #include "driving/analyses/incidents/risk.h"
 #include "driving/readings/damage.h"
 #include "driving/tick/on_the_road.h"
+#include "driving/tick/race_moment.h"
 
 #include <algorithm>
 #include <cmath>
@@ -118,9 +119,8 @@ void Incidents::look_at_contact(const Tick& tick) {
 void Incidents::look_at_damage(const Tick& tick) {
     const float front = front_damage(tick), suspension = suspension_damage(tick.frame);
     const auto tell = [&](std::string_view what, float damage) {
-        const bool is_severe = severity(damage) == 2;
-        waiting_.push_back(incident(fmt::format("incident.{}_{}", what, is_severe ? "severe" : "moderate"),
-                                    is_severe ? Priority::high : Priority::medium));
+        waiting_.push_back(
+            incident(damage_key(what, damage), severity(damage) == 2 ? Priority::high : Priority::medium));
         waiting_.back().trigger = Trigger::risk_damage;
     };
     if (is_worse(front_damage_, front))
@@ -164,9 +164,14 @@ void Incidents::look_at_penalty(const Tick& tick) {
         const bool comes_on_top = frame.penalties_add_up && *added > 0;  // of what he has to serve
         return tell(comes_on_top ? Penalty::added_time : frame.penalty, *added, Priority::high);
     }
-    if (!waiting_.empty() || !frame.owes_penalty() || !is_past(last_line_at_, 60, tick.now)) return;
+    if (!waiting_.empty() || !frame.owes_penalty() || !is_past(last_line_at_, 60, tick.now)
+        || is_behind_safety_car(tick))  // where nobody can serve it
+        return;
     const float seconds = penalty_seconds(frame);
-    waiting_.push_back(line(reminder_key(frame.penalty, seconds), seconds, Priority::medium));
+    const bool is_told_on_this_lap = told_penalty_lap_ == frame.lap_number;
+    waiting_.push_back(line(reminder_key(frame.penalty, seconds), seconds,
+                            is_told_on_this_lap ? Priority::medium : Priority::high));
+    if (!is_told_on_this_lap) waiting_.back().trigger = Trigger::post_incident_penalty;
 }
 
 void Incidents::say_next(const Tick& tick, Lines& lines) {
@@ -185,8 +190,9 @@ void Incidents::say_next(const Tick& tick, Lines& lines) {
     last_key_ = line.key;
     last_line_at_ = tick.now;
     const bool counts = !is_always_told(line) && !is_of_penalty;
-    lines.add(std::move(line), [counts](Incidents& self) {
+    lines.add(std::move(line), [counts, is_of_penalty, lap = tick.frame.lap_number](Incidents& self) {
         if (counts) self.count_line();
+        if (is_of_penalty) self.told_penalty_lap_ = lap;
     });
 }
 

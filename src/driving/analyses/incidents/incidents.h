@@ -5,6 +5,7 @@
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
@@ -38,6 +39,7 @@ private:
     bool has_begun_ = false;
     SpinWatch spin_;
     PenaltyWatch penalty_;
+    std::int32_t told_penalty_lap_ = 0;  // on which he has last heard of it
     bool is_disqualified_ = false;
     std::optional<double> off_since_;
     bool has_told_road_ = false;  // ... that the driver has left

@@ -1,5 +1,6 @@
 #include "driving/analyses/incidents/incidents.h"
 
+#include "coaching/trigger.h"
 #include "driving/analyses/incidents/risk.h"
 #include "driving/analyses/incidents/track_limits.h"
 #include "driving/in_a_race.h"
@@ -11,6 +12,7 @@ namespace {
 
 struct AfterIncident : testing::Test, InARace {
     Incidents analysis;
+    coaching::Trigger last_trigger{};
 
     AfterIncident() { config.levels["6"].categories["level6_risk_assessment"] = false; }
     // Every tick is seen, but only some have a word.
@@ -25,6 +27,7 @@ struct AfterIncident : testing::Test, InARace {
             if (ticks % 5 == 0) analysis.judge(tick, said);
             for (const auto& found : said.waiting()) {
                 heard.push_back(found.line.key);
+                last_trigger = found.line.trigger;
                 take(found, analysis);
             }
         }
@@ -131,6 +134,20 @@ TEST_F(AfterIncident, only_a_penalty_that_can_be_served_is_told_again) {
     frame.penalty_time_seconds = 5;
     EXPECT_EQ(drive(100), (Keys{"incident.penalty_time", "incident.penalty_reminder_drive_through"}))
         << "a drive-through, and seconds that are added at the flag";
+}
+
+TEST_F(AfterIncident, a_penalty_is_told_on_each_lap_on_which_he_can_serve_it) {
+    drive(1);
+    frame.penalty = telemetry::Penalty::drive_through;
+    frame.penalty_type = 1;
+    EXPECT_EQ(drive(59), Keys{"incident.penalty_drive_through"});
+    const Keys reminder{"incident.penalty_reminder_drive_through"};
+    while (++frame.lap_number < 12) {
+        EXPECT_EQ(drive(60), reminder) << frame.lap_number;
+        EXPECT_EQ(last_trigger, coaching::Trigger::post_incident_penalty) << "which nothing keeps from him";
+    }
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_EQ(drive(100), Keys{});
 }
 
 TEST(Penalties, one_at_a_time_or_added_up) {
