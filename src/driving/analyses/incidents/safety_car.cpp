@@ -74,7 +74,8 @@ void SafetyCar::judge(const Tick& tick, Lines& lines) {
     const bool is_closed = now == Period::full && pit_lane_is_closed(tick);
     const bool has_opened = std::exchange(was_closed_, is_closed) && !is_closed;
     had_pit_rule_ = now == Period::full && (had_pit_rule_ || tick.frame.session.pit_lane);
-    if (!tick.in_pits) is_stop_wise_ = has_use_for_stop(tick) && !pit_lane_is_closed(tick);
+    if (!tick.in_pits)
+        is_stop_wise_ = has_use_for_stop(tick) && !pit_lane_is_closed(tick) && !nears_restart(tick);
     Line found;
     if (now != before)
         found = about_change(tick, before);
@@ -120,7 +121,7 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
         if (std::exchange(is_stop_praised_, true) || !tick.in_pits || !is_stop_wise_) return std::nullopt;
         return line("pit_confirm", Priority::medium);
     }
-    if (pit_lane_is_closed(tick) || !has_use_for_stop(tick)) return std::nullopt;
+    if (!is_stop_wise_) return std::nullopt;
     const auto& cars = tick.standings.opponents;
     const auto rival =
         std::ranges::find_if(cars, [&](const auto& car) { return is_rival_stopping(car, tick); });
@@ -138,10 +139,13 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
 }
 
 // A period takes two minutes or ten. Games with a rule for the pit lane show its end: on the last lap behind
-// the safety car there is none any more.
+// the safety car there is none any more. Who came in at its end would stop under green.
+bool SafetyCar::nears_restart(const Tick& tick) const {
+    return period_ == Period::full && had_pit_rule_ && !tick.frame.session.pit_lane;
+}
+
 SafetyCar::Line SafetyCar::about_restart(const Tick& tick) {
-    const bool is_near = had_pit_rule_ && !tick.frame.session.pit_lane;
-    if (period_ != Period::full || tick.in_pits || !is_near || is_restart_told_) return std::nullopt;
+    if (tick.in_pits || !nears_restart(tick) || is_restart_told_) return std::nullopt;
     return Remark(line("prepare_restart", Priority::high,
                        {number("laps", std::max(tick.frame.lap_number - first_lap_, 1))}),
                   [](SafetyCar& self) { self.is_restart_told_ = true; });

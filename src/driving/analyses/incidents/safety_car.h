@@ -21,6 +21,7 @@ private:
     Line about_stop(const Tick& tick);
     Line about_restart(const Tick& tick);
     [[nodiscard]] bool has_stopped(const Tick& tick) const { return tick.own_pits.stops > stops_before_; }
+    [[nodiscard]] bool nears_restart(const Tick& tick) const;
 
     Period period_ = Period::none;
     double since_ = 0;

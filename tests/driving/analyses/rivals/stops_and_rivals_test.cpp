@@ -170,6 +170,16 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     EXPECT_EQ(drive(none, 100), Keys{});
 }
 
+TEST_F(BehindSafetyCar, nobody_is_called_in_on_its_last_lap) {
+    using telemetry::safety_car::full;
+    frame.session.pit_lane = telemetry::PitLaneRule::Open;
+    EXPECT_EQ(drive(full), Keys{"safetycar.deploy_pit_now"});
+    frame.session.pit_lane.reset();
+    car(3).pit_status = CarLocation::InPitLane;
+    EXPECT_EQ(drive(full, 31), Keys{"safetycar.prepare_restart"});
+    EXPECT_EQ(drive(full, 31), Keys{});
+}
+
 TEST_F(BehindSafetyCar, nobody_is_told_to_push_in_his_box) {
     tick.in_pits = true;
     EXPECT_EQ(drive(telemetry::safety_car::full), Keys{});
