@@ -42,11 +42,12 @@ bool owes_stop_in_window(const telemetry::SessionContext& session) {
     return missing ? *missing > 0 : has_stop_window(session);
 }
 
-MandatoryStop::Stage stage_of(int chances, bool is_whole_race) {
+// Of a window as long as the race he hears when a third of it is over: in time to plan, and not at the start.
+MandatoryStop::Stage stage_of(int chances, bool is_whole_race, float window_laps) {
     using enum MandatoryStop::Stage;
     if (chances <= 1) return last_lap;
-    if (is_whole_race) return chances <= 5 ? closing : none;
-    return chances <= 3 ? closing : open;
+    if (chances <= (is_whole_race ? 5 : 3)) return closing;
+    return is_whole_race && static_cast<float>(chances) > window_laps * 2 / 3 ? none : open;
 }
 
 struct LapWindow {
@@ -70,8 +71,9 @@ std::optional<MandatoryStop> stop_by_laps(const LapWindow& window, float pace, f
     const std::int32_t chances = end - 1 - done;
     if (done < start || chances < 1) return std::nullopt;
     const auto seconds = [&](float laps) { return laps * pace; };
-    return MandatoryStop{stage_of(chances, is_whole_race), chances, seconds(static_cast<float>(start)),
-                         seconds(static_cast<float>(end)), seconds(laps_driven)};
+    return MandatoryStop{stage_of(chances, is_whole_race, static_cast<float>(end - start)), chances,
+                         seconds(static_cast<float>(start)), seconds(static_cast<float>(end)),
+                         seconds(laps_driven)};
 }
 
 std::optional<MandatoryStop> stop_by_clock(const Window& window, float now,
@@ -81,7 +83,9 @@ std::optional<MandatoryStop> stop_by_clock(const Window& window, float now,
     const float spare = window.end - now - to_pits;
     if (!(spare > 0)) return std::nullopt;  // too late
     const int chances = static_cast<int>(std::min(spare / pace, 1000.0F)) + 1;
-    return MandatoryStop{stage_of(chances, window.is_whole_race), chances, window.start, window.end, now};
+    const float laps = (window.end - window.start) / pace;
+    return MandatoryStop{stage_of(chances, window.is_whole_race, laps), chances, window.start, window.end,
+                         now};
 }
 
 std::optional<MandatoryStop> stop_in_window(const telemetry::TelemetryData& frame, float pace,
@@ -119,8 +123,8 @@ std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& fram
     const bool has_window = owes_stop_in_window(session);
     const auto stop = has_window ? stop_in_window(frame, *pace, now, laps_driven) : std::nullopt;
     if (!stint || (has_window && !stop)) return stop;  // that one is still to open, and comes first
-    const float end = now.value_or(0) + *stint;
-    auto at_stints_end = stop_by_clock({0, end, true}, now.value_or(0), frame, *pace);
+    const float begin = now.value_or(0);
+    auto at_stints_end = stop_by_clock({begin, begin + *stint, true}, begin, frame, *pace);
     if (at_stints_end) at_stints_end->ends_stint = true;
     return stop && at_stints_end && stop->chances <= at_stints_end->chances ? stop : at_stints_end;
 }

@@ -215,7 +215,10 @@ PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optiona
     const float to_add = plan.litres_to_add;
     const std::int32_t last_lap = plan.stop_lap;
     const bool stops_for_fuel = plan.kind == FuelStopPlan::Kind::stop && last_lap - frame.lap_number < 4;
-    const bool stops_for_rules = stop && stop->stage != MandatoryStop::Stage::none;
+    // Without a window it can wait until the end is near.
+    const auto too_early =
+        has_stop_window(frame.session) ? MandatoryStop::Stage::none : MandatoryStop::Stage::open;
+    const bool stops_for_rules = stop && stop->stage > too_early;
     if (!stops_for_fuel && !stops_for_rules) return std::nullopt;
 
     const float tolerance = std::max(*tick.fuel_per_lap, 5.0F), difference = to_add - *set;

@@ -67,6 +67,16 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for_between_two_laps) {
     EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");
 }
 
+TEST_F(PitCalls, a_stop_on_whatever_lap_is_told_in_time_to_plan_it) {
+    frame.session.missing_mandatory_pits = 1;
+    frame.session.total_race_laps = 30;
+    EXPECT_EQ(at_lap(9, 40), Keys{});
+    EXPECT_EQ(at_lap(10, 40), Keys{"pitwin.mandatory_open"});
+    EXPECT_EQ(text(), "The window for your mandatory stop is open for 20 more laps.");
+    EXPECT_EQ(at_lap(24, 40), Keys{});
+    EXPECT_EQ(at_lap(25, 40), Keys{"pitwin.mandatory_closing"});
+}
+
 TEST_F(PitCalls, the_fuel_may_end_before_the_window_of_the_rules) {
     frame.session.missing_mandatory_pits = 1;
     frame.session.pit_window_start_lap = 9;
