@@ -4,6 +4,7 @@
 #include "base/row_for.h"
 #include "base/statistics.h"
 #include "coaching/trigger.h"
+#include "driving/analyses/car/tyre_compound.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
 #include "telemetry/frame/session_codes.h"
@@ -105,7 +106,8 @@ void TyreWarmUp::judge(const Tick& tick, Lines& lines) {
 
     const float temperature = mean_of_wheels(*core);
     add_sample(tick, temperature);
-    if (temperature > tyre_temperatures_now(frame, tick.game).hot) return;  // that is no warmth to push with
+    // That is no warmth to push with, nor are these the tyres for it.
+    if (temperature > tyre_temperatures_now(frame, tick.game).hot || has_wrong_tyres(frame)) return;
     if (out_lap_.lines == most_lines || !rest_.is_due(tick.now) || !next_try_.is_due(tick.now)) return;
     const TyreWarmth warmth = warmth_of(tick, temperature);
     auto news = !out_lap_.told ? first_line(tick, warmth) : next_line(tick, warmth);

@@ -63,6 +63,10 @@ TEST_F(WarmingTyres, in_a_race_only_good_news_counts) {
     EXPECT_EQ(drive(60, 50, 74), Keys{});
     EXPECT_EQ(drive(10, 76, 76), Keys{"warmup.init_almost_race"});
     EXPECT_EQ(drive(40, 78, 82), Keys{"warmup.trans_ready_race"});
+    frame.session.wetness = 0.8F;
+    pit(0);
+    EXPECT_EQ(drive(40, 76, 82), Keys{}) << "nobody pushes on slicks in the wet";
+    frame.session.wetness.reset();
     tick.laps_to_go = 0.1F;
     pit(0);
     EXPECT_EQ(drive(40, 76, 82), Keys{}) << "the flag is in sight";
