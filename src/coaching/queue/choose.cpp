@@ -138,7 +138,9 @@ void join_lines_on_one_topic(QueueCore& queue, double now) {
         }
         std::string text = lead->text;
         append_sentence(text, line.text);
-        if (own_followers == most_followers || character_count(text) > most_characters) continue;
+        if (own_followers == most_followers || character_count(text) > most_characters
+            || covers(*lead, line, now))
+            continue;
         lead->text = std::move(text);
         lead->fingerprint = fingerprint(lead->text);
         followers.push_back(line.id);

@@ -173,6 +173,19 @@ TEST_F(Choosing, joins_what_waits_on_one_topic) {
     EXPECT_EQ(coach.last_reason(), "consolidated_into_lead");
 }
 
+TEST_F(Choosing, joins_no_line_that_tells_the_same) {
+    coach.offer({.key = "gap.ahead_closing",
+                 .priority = medium,
+                 .category = "gap_analysis",
+                 .text = "2 seconds to the car ahead, and closing."});
+    coach.offer({.key = "position.midfield_attack",
+                 .priority = medium,
+                 .category = "position_strategy",
+                 .text = "2 to go, and P4 is 2 seconds away."});
+    EXPECT_THAT(coach.drive_until(101), ElementsAre("2 seconds to the car ahead, and closing."));
+    EXPECT_EQ(coach.last_reason(), "known_already");
+}
+
 TEST_F(Choosing, waits_until_the_driver_has_his_hands_free) {
     coach.queue.situation.driver_busy = true;
     EXPECT_TRUE(coach.offer(line("It rains.", high, "weather")));
