@@ -71,6 +71,9 @@ TEST_F(SessionFacts, the_last_lap_is_not_the_one_that_is_being_driven) {
     EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:30.6"), HasSubstr("0.42s")));
     EXPECT_THAT(answer({fuel}), AllOf(HasSubstr("41.2"), HasSubstr("16")));
     EXPECT_THAT(session.time_of_day, HasPattern("^[01][0-9]:[0-5][0-9] [AP]M$"));
+    frame.session.wetness = 0.8F;
+    drive(1);
+    EXPECT_THAT(answer({status}), HasSubstr("0.42s")) << "it was dry on that lap";
 }
 
 // One coach, one opinion: what he says before the corner, he also answers.
