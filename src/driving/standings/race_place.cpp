@@ -19,10 +19,16 @@ bool is_on_track(const OpponentData& car) {
     return car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
 }
 
+// Nobody races against a wreck, or drives in its dirty air.
+bool drives(const OpponentData& car) {
+    constexpr float stands = 5;  // km/h
+    return is_on_track(car) && car.speed.value_or(stands) >= stands;
+}
+
 std::optional<Neighbour> as_neighbour(const OpponentData* car) {
     if (!car) return std::nullopt;
     const float gap = std::fabs(*car->gap_to_player_seconds);
-    return is_on_track(*car) && gap <= farthest_s ? std::optional(Neighbour{car->id, gap}) : std::nullopt;
+    return drives(*car) && gap <= farthest_s ? std::optional(Neighbour{car->id, gap}) : std::nullopt;
 }
 
 const OpponentData* car_at(std::int32_t position, const RacePlace& place, const SessionOpponents& standings) {
@@ -44,7 +50,7 @@ float gap_to(int side, const OpponentData& car) {
 std::optional<Neighbour> nearest(int side, const RacePlace& place, const SessionOpponents& standings) {
     const OpponentData* nearest = nullptr;
     for (const OpponentData& car : standings.opponents)
-        if (is_rival(car, place) && is_on_track(car) && gap_to(side, car) > 0
+        if (is_rival(car, place) && drives(car) && gap_to(side, car) > 0
             && (!nearest || gap_to(side, car) < gap_to(side, *nearest)))
             nearest = &car;
     return as_neighbour(nearest);
@@ -73,7 +79,7 @@ std::optional<Neighbour> ahead_on_road(const SessionOpponents& standings, std::o
     constexpr float same_lap_s = 30;
     std::optional<Neighbour> next;
     for (const OpponentData& car : standings.opponents) {
-        if (!car.gap_to_player_seconds || !is_on_track(car)) continue;
+        if (!car.gap_to_player_seconds || !drives(car)) continue;
         float gap = *car.gap_to_player_seconds;
         if (std::fabs(gap) > same_lap_s && driven && pace)
             gap = std::remainder(car.lap_distance - *driven, 1.0F) * *pace;

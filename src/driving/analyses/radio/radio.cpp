@@ -172,7 +172,8 @@ std::string Radio::trend_phrase(const Tick& tick) const {
 
 Radio::Line Radio::gap_call(const Tick& tick) {
     constexpr std::int32_t laps_between = 5;
-    if (crossed_at_ || tick.frame.lap_number <= gap_lap_ + laps_between) return std::nullopt;
+    if (crossed_at_ || tick.frame.lap_number <= gap_lap_ + laps_between || is_behind_safety_car(tick))
+        return std::nullopt;
     Line call = gaps(tick);
     if (!call) return std::nullopt;
     call->then = [lap = tick.frame.lap_number](Radio& self) { self.gap_lap_ = lap; };

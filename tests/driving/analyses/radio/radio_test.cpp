@@ -201,6 +201,9 @@ TEST_F(RaceRadio, the_gaps_come_every_few_laps_and_the_final_lap_at_once) {
     frame.lap_number = 5;
     EXPECT_THAT(drive_at(5), IsEmpty());
     frame.lap_number = 6;
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_THAT(drive_at(5), IsEmpty());
+    frame.session.safety_car_status.reset();
     EXPECT_THAT(drive_at(5), ElementsAre("radio.gap_battle"));
     frame.lap_number = 11;
     EXPECT_THAT(drive_at(5, 60), IsEmpty());
@@ -353,6 +356,8 @@ TEST(RacePlace, who_has_just_been_passed_is_no_longer_ahead) {
     telemetry::SessionOpponents standings{
         .opponents = {car(4, 3), car(5, -0.4F), car(7, -2)}, .player_position = 6, .total_cars = 7};
     EXPECT_EQ(race_place(standings).ahead.value().id, 4);
+    standings.opponents[0].speed = 0;
+    EXPECT_FALSE(race_place(standings).ahead || race_place(standings).ahead_on_road) << "a wreck";
     EXPECT_FALSE(race_place(standings).is_alone);
     standings.opponents.erase(standings.opponents.begin(), standings.opponents.begin() + 2);
     EXPECT_FALSE(race_place(standings).is_alone);
