@@ -310,7 +310,10 @@ TEST_F(WornTyres, from_new_to_finished_and_new_again) {
               "Save the tires, 62 percent worn. They're good for one more lap. The front left is the worst, "
               "68 percent.");
     for (const float wear : {2.0F, 4.0F}) end_lap(wear);
-    EXPECT_EQ(end_lap(6), Keys{"tiresave.push"}) << "another set";
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_EQ(end_lap(6), Keys{}) << "nobody can push";
+    frame.session.safety_car_status.reset();
+    EXPECT_EQ(end_lap(8), Keys{"tiresave.push"}) << "another set";
 }
 
 TEST_F(WornTyres, are_saved_only_where_that_spares_a_stop) {
