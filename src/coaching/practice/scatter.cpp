@@ -57,7 +57,9 @@ double usual_step(const std::vector<double>& passes, double driven, double best)
     for (const double pass : passes) (pass < gap.middle ? low : high).push_back(pass);
     add_steps(low, own);
     add_steps(high, own);
-    const double step = median(all).value_or(0), own_step = median(own).value_or(step);
+    std::ranges::sort(all);
+    const double step = all[(all.size() - 1) / 2];  // one odd pass among five makes two wide steps of four
+    const double own_step = median(own).value_or(step);
     const bool is_the_other_way = (driven < gap.middle) != (best < gap.middle);
     return is_the_other_way && gap.width > apart * own_step ? own_step : step;
 }

@@ -170,6 +170,10 @@ TEST(Scatter, what_differs_no_more_than_one_pass_from_the_next_is_no_advice) {
     EXPECT_TRUE(is_advice(340)) << "he has become steady";
 
     scatter = {};
+    for (const double throttle_m : {345, 321, 347, 345, 346}) (void)is_advice(throttle_m);
+    EXPECT_TRUE(is_advice(345)) << "one good pass is no scatter";
+
+    scatter = {};
     for (int pass = 0; pass < 12; ++pass) (void)is_advice((pass % 3 == 0 ? 321 : 345) + pass % 2);
     EXPECT_TRUE(is_advice(344)) << "a mistake on two laps of three is no scatter";
     EXPECT_FALSE(is_advice(322));
