@@ -21,6 +21,11 @@ std::int64_t open_tries(std::span<const CornerRecord> corners, std::int16_t id, 
     return is_open ? std::ssize(corner->focus->heard_laps) : 0;
 }
 
+bool was_told(const CornerRecord& corner, const Advice& advice) {
+    const auto& line = corner.offered;
+    return line && line->heard && line->advice == advice && line->lap_epoch == corner.timed_epoch;
+}
+
 }
 
 void SessionLedger::begin_session(database::PracticeKey session) {
@@ -98,8 +103,16 @@ void SessionLedger::note_pass(const CornerRecord& corner, double loss_s,
     ++losses.passes;
     const auto top = std::ranges::find_if(
         ranked, [](const SegmentCause& cause) { return !is_gear_choice(cause.advice.action); });
+    for (auto& [advice, cause] : losses.causes)
+        if (find_cause(ranked, advice)) {
+            cause.came_back = cause.came_back || cause.is_put_right();
+            cause.passes_without = 0;
+        } else {
+            cause.passes_without =
+                was_told(corner, advice) && !cause.came_back ? until_put_right : cause.passes_without + 1;
+        }
     for (auto cause = ranked.begin(); cause != ranked.end(); ++cause) {
-        database::CauseLossRow& row = losses.causes[cause->advice];
+        database::CauseLossRow& row = losses.causes[cause->advice].row;
         row.ranked_first_count += cause == top;
         row.cause_order = std::min<std::int64_t>(row.cause_order, cause - ranked.begin());
         row.source = cause->delta ? "delta" : "technique";
@@ -109,8 +122,8 @@ void SessionLedger::note_pass(const CornerRecord& corner, double loss_s,
 
 void SessionLedger::withdraw(bool (*which)(LoopAction)) {
     for (auto& [id, losses] : losses_)
-        for (auto& [advice, row] : losses.causes)
-            if (which(advice.action)) row.ranked_first_count = 0;
+        for (auto& [advice, cause] : losses.causes)
+            if (which(advice.action)) cause.row.ranked_first_count = 0;
 }
 
 void SessionLedger::send_losses(std::span<const CornerRecord> corners, bool is_over) const {
@@ -118,7 +131,8 @@ void SessionLedger::send_losses(std::span<const CornerRecord> corners, bool is_o
     SessionLosses message{.session = *session_, .is_over = is_over};
     for (const auto& [id, losses] : losses_)
         for (const auto& [advice, so_far] : losses.causes) {
-            database::CauseLossRow& row = message.rows.emplace_back(so_far);
+            database::CauseLossRow& row = message.rows.emplace_back(so_far.row);
+            if (so_far.is_put_right()) row.ranked_first_count = 0;
             row.segment = id;
             row.corner_name = losses.name;
             row.cause_kind = loop_action_key_sided(advice);
@@ -137,7 +151,7 @@ void SessionLedger::record_focus_outcome(const CornerRecord& corner, const LoopF
     row.corner_name = corner.segment.name;
     row.corner_removed = corner_removed;
     if (const auto losses = losses_.find(corner.id()); losses != losses_.end())
-        losses->second.causes[focus.advice()].heard_tries += row.heard_tries;
+        losses->second.causes[focus.advice()].row.heard_tries += row.heard_tries;
     is_closed_ = false;
     outcomes_.push_back(std::move(row));
 }

@@ -36,11 +36,21 @@ public:
     }
 
 private:
+    // What he has put right on his last passes is no lesson any more: he would overdo it. Once is enough when
+    // he was told, unless it came back before: few make a mistake on every lap.
+    static constexpr int until_put_right = 3;
+    struct CauseLosses {
+        database::CauseLossRow row;
+        int passes_without = 0;  // since it last showed
+        bool came_back = false;
+
+        [[nodiscard]] bool is_put_right() const { return passes_without >= until_put_right; }
+    };
     struct CornerLosses {
         std::string name;
         double loss_s = 0;
         std::int64_t passes = 0;
-        std::map<Advice, database::CauseLossRow> causes;
+        std::map<Advice, CauseLosses> causes;
     };
     // With the tries of the foci that are still open
     void send_losses(std::span<const CornerRecord> corners, bool is_over = false) const;

@@ -16,7 +16,7 @@ struct Ledger : testing::Test {
     Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
     FocusWriter writer{store};
     SessionLedger ledger{&writer, folder.clock};
-    const CornerRecord corner{.segment = {"Hairpin", 0, 200, 300, 400, 1}};
+    CornerRecord corner{.segment = {"Hairpin", 0, 200, 300, 400, 1}};
 
     Ledger() {
         EXPECT_TRUE(
@@ -24,10 +24,13 @@ struct Ledger : testing::Test {
                               "VALUES ('spa', 'car', 0)"));
         ledger.begin_session({1, "car", "spa", std::nullopt});
     }
-    void drive_lap(LoopAction fault) {
+    void drive_lap(std::optional<LoopAction> fault) {
         folder.clock.advance(std::chrono::minutes(2));
         ledger.begin_lap();
-        ledger.note_pass(corner, 0.2, std::array{SegmentCause{.advice = {fault}}});
+        corner.timed_epoch = corner.timed_epoch.value_or(0) + 1;
+        std::vector<SegmentCause> causes;
+        if (fault) causes.push_back({.advice = {*fault}});
+        ledger.note_pass(corner, 0.2, causes);
         end_lap();
     }
     void end_lap() {
@@ -56,6 +59,21 @@ TEST_F(Ledger, what_was_no_fault_is_taken_back) {
     EXPECT_THAT(lessons(), ElementsAre("loop.action.release_slower"));
     ledger.withdraw([](LoopAction action) { return action == release_slower; });
     end_lap();
+    EXPECT_THAT(lessons(), IsEmpty());
+}
+
+// He would brake later still.
+TEST_F(Ledger, what_he_does_by_now_is_no_lesson_until_it_shows_again) {
+    for (int lap = 0; lap < 3; ++lap) drive_lap(brake_later);
+    corner.offered = {.lap_epoch = 4, .advice = Advice{brake_later}, .heard = true};
+    drive_lap({});
+    EXPECT_THAT(lessons(), IsEmpty());
+    drive_lap(brake_later);
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later"));
+    corner.offered->lap_epoch = 6;
+    for (int lap = 0; lap < 2; ++lap) drive_lap({});
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later")) << "it has come back before";
+    drive_lap({});
     EXPECT_THAT(lessons(), IsEmpty());
 }
 
