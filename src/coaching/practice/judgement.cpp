@@ -54,7 +54,17 @@ private:
     [[nodiscard]] const SegmentCause* cause_of(const LoopFocus& focus) const {
         return find_cause(corner_.ranked_causes, focus.advice());
     }
+    [[nodiscard]] bool all_is_well() const { return corner_.passes_since_fault.empty() && is_on_pace(); }
+    // He came with it, and has not done it since: there is no gain to tell it by.
+    [[nodiscard]] bool is_overcome(const LoopFocus& focus) const {
+        const bool has_shown = !focus.cause.evidence.empty();
+        return focus.from_history && !has_shown && all_is_well()
+               && std::ranges::none_of(corner_.causes_lately, [&](const std::vector<Advice>& causes) {
+                      return std::ranges::count(causes, focus.advice()) > 0;
+                  });
+    }
     [[nodiscard]] bool is_fixed(const LoopFocus& focus) const {
+        if (is_overcome(focus)) return true;
         return (focus.cause.delta ? focus.near_reference_passes : focus.fault_free_passes) >= passes_to_fix;
     }
     // He does it or he does not, and no pass brings him nearer.
@@ -79,11 +89,11 @@ private:
         feed_windows(focus);
         count(focus, counts);
         const bool fixed = !pass_.coach_every_corner && is_fixed(focus);
-        if (counts && gain_s_) {
-            const bool all_is_well = fixed && corner_.passes_since_fault.empty() && is_on_pace();
-            judgement_.feedback = all_is_well ? Feedback{"loop.feedback.fixed", focus.cause}
-                                              : feedback_on(focus, *gain_s_, corner_.ranked_causes);
-        }
+        const bool shows = counts && gain_s_;
+        if (fixed && all_is_well() && (shows || is_overcome(focus)))
+            judgement_.feedback = Feedback{"loop.feedback.fixed", focus.cause};
+        else if (shows)
+            judgement_.feedback = feedback_on(focus, *gain_s_, corner_.ranked_causes);
         return fixed || (!pass_.coach_every_corner && is_exhausted(focus));
     }
 

@@ -36,6 +36,7 @@ struct Judging : testing::Test {
         }
         corner.note_timed_pass(way.seconds);
         corner.ranked_causes = rank_causes(result, {}, {});
+        keep_last(3, corner.causes_lately, advice_of(corner.ranked_causes));
         const Judgement judgement =
             judge_segment_pass(corner, {open, result, {}, {}, every_corner}, history, clock);
         keep_last(3, corner.baseline, way.seconds);
@@ -131,6 +132,24 @@ TEST_F(Judging, with_every_corner_coached_no_focus_ends_by_itself) {
     passes(7, early);
     passes(4, on_pace);
     EXPECT_THAT(outcomes, IsEmpty());
+}
+
+TEST_F(Judging, who_does_from_the_first_lap_on_what_last_time_lacked_is_told_so_once) {
+    const auto begin_evening = [&] {
+        corner = {.segment = hairpin};
+        corner.focus = open_focus({.advice = {brake_later}, .delta = true}, 0.5, 1, clock);
+        corner.focus->from_history = corner.active = true;
+        corner.causes_lately.assign(2, {{brake_later}});
+    };
+    begin_evening();
+    EXPECT_EQ(pass(on_pace), "");
+    EXPECT_EQ(pass({.seconds = 10.1}), "") << "nothing is wrong with it, but it is no model either";
+    EXPECT_EQ(pass(on_pace), "fixed");
+    EXPECT_THAT(outcomes, ElementsAre("fixed"));
+    EXPECT_EQ(pass(on_pace), "");
+
+    begin_evening();
+    for (const Way& way : {early, on_pace, Way{.seconds = 10.1}, on_pace}) EXPECT_EQ(pass(way), "");
 }
 
 TEST_F(Judging, advice_that_failed_in_two_sessions_comes_last) {
