@@ -73,6 +73,7 @@ constexpr std::array contradictions{
     RulesOut{change_tires, attack, 150},  // nobody takes risks for a place on the wrong ones
     RulesOut{come_in | change_tires, save_fuel, 120},
     RulesOut{improve, flow, 120},
+    RulesOut{miss_apex, hit_apexes, 300},
     RulesOut{come_in, flow, 180},
     RulesOut{change_tires, flow, 300},
 };

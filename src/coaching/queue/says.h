@@ -58,6 +58,8 @@ enum class Stance : std::uint32_t {
     change_tires = 1 << 8,
     improve = 1 << 9,  // something that has gone wrong
     flow = 1 << 10,
+    miss_apex = 1 << 11,
+    hit_apexes = 1 << 12,
 };
 
 template <class Flags>

@@ -53,6 +53,7 @@ TEST(KnownFacts, what_another_line_has_told_is_no_news_for_a_while) {
         {"trackpos.marginal_points", "position.points_mid_attack", 90},
         {"recovery.impact_first", "mental.flow", 120},
         {"racepace.trend_declining", "mental.flow", 120},
+        {"loop.practice.line_tighter_apex", "apex_hit.summary_high", 300},
         {"pitwin.critical", "fuel.impossible_now", 120},
         {"pressure.loss_high", "gapmgmt.close_push", 150},
         {"compound.mismatch_wet", "trackpos.worth_podium", 150},
