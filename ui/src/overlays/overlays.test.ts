@@ -162,7 +162,7 @@ test("who brakes at the very point is neither early nor late", async () => {
     await settled();
     shown.push(container.textContent!.trim());
   }
-  expect(shown).toEqual(["", "6 m später", "0 m"]);
+  expect(shown).toEqual(["", "6 m zu spät", "0 m"]);
 });
 
 test("the lap behind the flag is none of the race", async () => {
