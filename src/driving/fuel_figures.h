@@ -10,15 +10,27 @@ struct FuelOutlook {
     float litres_short = 0, save_per_lap = 0;
     bool splash = false;    // a short stop is quicker than saving
     bool is_known = false;  // of a race with a known end, on a known burn
+
+    // Less can neither be driven to nor named: it is part of the reserve.
+    [[nodiscard]] bool asks_to_save() const { return save_per_lap >= 0.05F; }
 };
 
 struct FuelStopPlan {
     enum class Kind : std::uint8_t { no_stop, stop, no_plan };
 
     Kind kind = Kind::no_plan;
-    std::int32_t stop_lap = 0;  // the last one that the fuel allows
+    std::int32_t stop_lap = 0;   // the last one that the fuel allows
+    std::int32_t first_lap = 0;  // who comes in before has to stop once more
     float litres_to_add = 0, burn_per_lap = 0;
-    std::optional<float> needed;  // l to the end
+    std::optional<float> needed;       // l to the end
+    std::string_view called_in_for{};  // "a puncture"; empty: by the fuel alone
+
+    // Now, however long the fuel lasts
+    void call_in(std::int32_t lap, std::string_view reason) {
+        kind = Kind::stop;
+        stop_lap = lap;
+        called_in_for = reason;
+    }
 };
 
 }

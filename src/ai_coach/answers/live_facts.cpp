@@ -42,12 +42,14 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     const bool lasts = *fuel.laps >= *to_go;
     if (live.frame.share_of_tank || is_last_lap(live)) {
         fuel.to_the_end = lasts ? ToTheEnd::lasts : ToTheEnd::is_tight;
-    } else if (outlook.is_known && outlook.feasibility == "comfortable") {
-        const bool stops = !lasts && driving::owes_stop(live.frame.session);
-        fuel.to_the_end = lasts ? ToTheEnd::lasts : stops ? ToTheEnd::needs_stop : ToTheEnd::unknown;
+    } else if (outlook.is_known && driving::owes_stop(live.frame.session)) {
+        fuel.to_the_end = lasts ? ToTheEnd::lasts : ToTheEnd::needs_stop;
     } else if (outlook.is_known) {
-        fuel.to_the_end = outlook.feasibility == "impossible" ? ToTheEnd::needs_stop : ToTheEnd::is_tight;
-        fuel.save_per_lap = outlook.save_per_lap;
+        fuel.to_the_end = outlook.feasibility == "impossible" ? ToTheEnd::needs_stop
+                          : outlook.asks_to_save()            ? ToTheEnd::is_tight
+                          : lasts                             ? ToTheEnd::lasts
+                                                              : ToTheEnd::unknown;
+        if (outlook.asks_to_save()) fuel.save_per_lap = outlook.save_per_lap;
     }
     const driving::FuelStopPlan& plan = live.driving.fuel_stop;
     if (fuel.to_the_end != ToTheEnd::needs_stop || plan.kind != driving::FuelStopPlan::Kind::stop) return;

@@ -17,7 +17,9 @@ constexpr std::int32_t most_stints = 50;  // as many as there are tyre sets
 // Whoever joins late needs no fuel for what has been run.
 float seconds_to_go(const RaceFacts& race) {
     if (race.laps > 0) return static_cast<float>(race.laps) * race.pace_s;
-    return race.length_s ? race.time_remaining_s.value_or(*race.length_s) : 0;
+    if (!race.length_s) return 0;
+    return race.time_remaining_s.value_or(*race.length_s)
+           + static_cast<float>(race.laps_after_zero) * race.pace_s;
 }
 
 float within_tank(float litres, const RaceFacts& race) {
@@ -81,6 +83,7 @@ std::optional<float> plan_race(ManagedSetup& setup, VariantKey key, const RaceFa
 RaceFacts race_facts(const telemetry::TelemetryData& frame, float green_at_ms) {
     const telemetry::SessionContext& session = frame.session;
     RaceFacts race{.laps = session.laps_remaining(std::max(frame.lap_number - 1, 0)).value_or(0),
+                   .laps_after_zero = session.laps_after_zero,
                    .mandatory_stops = session.missing_mandatory_pits_count().value_or(0),
                    .lap_length_m = frame.circuit().known_length(),
                    .tank_l = or_zero(frame.fuel_capacity.if_told())};

@@ -10,8 +10,9 @@ namespace setups {
 
 struct RaceFacts {
     std::optional<float> time_remaining_s;
-    std::optional<float> length_s;  // with what has been run; none when the game's figure cannot be true
-    std::int32_t laps = 0;          // still to go in a race by laps
+    std::optional<float> length_s;     // with what has been run; none when the game's figure cannot be true
+    std::int32_t laps = 0;             // still to go in a race by laps
+    std::int32_t laps_after_zero = 0;  // that a race by time goes on for
     std::int32_t mandatory_stops = 0;
     std::optional<float> lap_length_m;
     float tank_l = 0;  // 0: unknown

@@ -187,6 +187,36 @@ TEST_F(Live, laps_to_go_are_no_guess) {
     EXPECT_EQ(facts().to_go.laps, 18);
 }
 
+TEST_F(Live, who_has_to_save_a_little_hears_it) {
+    burns(3);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.fuel = 24.5F;
+    snapshot.laps_to_go = 8;
+    snapshot.figures.pit_call = {PitCall::Kind::never};
+    snapshot.fuel = {.litres_short = 0.7F, .save_per_lap = 0.09F, .is_known = true};
+    EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::is_tight);
+    EXPECT_THAT(facts().race_strategy, AllOf(HasSubstr("No stop needed if the driver saves fuel"),
+                                             HasSubstr("Save 0.1L per lap"), Not(HasSubstr("can finish"))));
+    snapshot.fuel.save_per_lap = 0.04F;
+    EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::lasts);
+}
+
+TEST_F(Live, who_has_been_called_in_hears_it_again) {
+    burns(3);
+    frame.session = {.session_type = telemetry::session_type::race,
+                     .session_phase = telemetry::session_phase::running,
+                     .pit_window_start_lap = 15,
+                     .pit_window_end_lap = 20,
+                     .missing_mandatory_pits = 1};
+    snapshot.pace = 100;
+    snapshot.laps_to_go = 25;
+    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::no_stop, .stop_lap = 19};
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Mandatory stop still to make, its window opens on lap 16"));
+    snapshot.fuel_stop.call_in(frame.lap_number, "a puncture");
+    EXPECT_EQ(facts().stop, SessionSummary::Stop{SessionSummary::Stop::Kind::this_lap});
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Called in for a puncture, pit this lap"));
+}
+
 TEST_F(Live, a_stop_for_fuel_has_its_amount) {
     burns(3);
     frame.session.session_type = telemetry::session_type::race;

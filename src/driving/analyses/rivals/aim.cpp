@@ -26,8 +26,8 @@ bool may_attack(const Tick& tick) {
 
 bool needs_service(const Tick& tick) {
     if (owes_stop(tick.frame.session)) return true;
-    const auto reach = fuel_laps(tick);
-    return reach && tick.laps_to_go && *reach < *tick.laps_to_go && !tick.saves_fuel;
+    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    return reach && tick.laps_to_go && reach->laps < *tick.laps_to_go && !tick.saves_fuel;
 }
 
 bool has_to_stop(const Tick& tick) { return tick.frame.owes_penalty() || needs_service(tick); }

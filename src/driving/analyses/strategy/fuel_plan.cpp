@@ -24,6 +24,17 @@ std::optional<float> fuel_needed_for_race(float per_lap, std::string_view source
     return std::isfinite(litres) ? std::optional(litres) : std::nullopt;
 }
 
+namespace {
+
+// Of a race by time, to the last lap; 0: its time is up
+float seconds_to_go(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    const float clock = session.time_remaining_ms.value_or(0) / 1000;
+    return clock > 0 ? clock + static_cast<float>(session.laps_after_zero) * tick.pace.value_or(0) : 0;
+}
+
+}
+
 FuelStopPlan fuel_stop_plan(const Tick& tick) {
     const telemetry::TelemetryData& frame = tick.frame;
     const auto laps = fuel_laps(tick);
@@ -37,16 +48,18 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
         (*needed > *fuel || reach->ends_by_energy(laps_to_drive(tick))) && !gets_home_by_saving(tick);
     const float to_the_end = *needed;
     if (!(frame.session.total_race_laps > 0))
-        needed =
-            fuel_needed_for_race(usual_burn(tick), tick.coaching_state.fuel.get()->source(),
-                                 frame.session.time_remaining_ms.value_or(0) / 1000, tick.pace.value_or(0))
-                .value_or(*needed);
+        needed = fuel_needed_for_race(usual_burn(tick), tick.coaching_state.fuel.get()->source(),
+                                      seconds_to_go(tick), tick.pace.value_or(0))
+                     .value_or(*needed);
     const float missing = std::max(*needed - *fuel, 0.0F);
     auto stop_lap = last_lap_with(tick, reach->laps);
     if (const auto owed = mandatory_stop(tick))
         stop_lap = std::min(stop_lap, frame.lap_number + owed->chances - 1);
+    else if (const auto window = stop_window_to_come(frame, tick.pace, tick.green_at_ms, tick.laps_driven))
+        stop_lap = std::min(stop_lap, window->last_lap);
     return {.kind = stops ? FuelStopPlan::Kind::stop : FuelStopPlan::Kind::no_stop,
             .stop_lap = stop_lap,
+            .first_lap = first_lap_to_stop(tick, stop_lap),
             .litres_to_add = tank ? std::min(missing, *tank) : missing,
             .burn_per_lap = usual_burn(tick),
             .needed = stops ? *needed : to_the_end};

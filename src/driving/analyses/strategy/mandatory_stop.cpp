@@ -129,22 +129,22 @@ std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& fram
     return stop && at_stints_end && stop->chances <= at_stints_end->chances ? stop : at_stints_end;
 }
 
-std::optional<std::int32_t> mandatory_stop_opens_on(const telemetry::TelemetryData& frame,
-                                                    std::optional<float> pace, float green_at_ms,
-                                                    float laps_driven) {
+std::optional<StopWindow> stop_window_to_come(const telemetry::TelemetryData& frame,
+                                              std::optional<float> pace, float green_at_ms,
+                                              float laps_driven) {
     const telemetry::SessionContext& session = frame.session;
     if (!owes_stop_in_window(session) || !has_stop_window(session)) return std::nullopt;
-    float laps = 0;  // until then
     if (const auto by_laps = window_by_laps(session)) {
-        laps = static_cast<float>(by_laps->start) - laps_driven;
-    } else {
-        const auto now = telemetry::seconds_since_green(session, green_at_ms);
-        const auto window = window_of(session, now);
-        if (!window || !(pace > 0.0F)) return std::nullopt;
-        laps = (window->start - *now) / *pace;
+        if (!(static_cast<float>(by_laps->start) > laps_driven)) return std::nullopt;
+        return StopWindow{by_laps->start + 1, by_laps->end - 1};
     }
-    return laps > 0 ? std::optional(static_cast<std::int32_t>(laps_driven + std::min(laps, 1000.0F)) + 1)
-                    : std::nullopt;
+    const auto now = telemetry::seconds_since_green(session, green_at_ms);
+    const auto window = window_of(session, now);
+    if (!window || !(pace > 0.0F) || !(window->start > *now)) return std::nullopt;
+    const auto laps_at = [&](float second) {
+        return static_cast<std::int32_t>(laps_driven + std::min((second - *now) / *pace, 1000.0F));
+    };
+    return StopWindow{laps_at(window->start) + 1, laps_at(window->end)};
 }
 
 }

@@ -28,9 +28,12 @@ struct MandatoryStop {
                                                           std::optional<float> pace, float green_at_ms,
                                                           float laps_driven);
 
-// The lap on which its window will open. None: it is open, or not known.
-[[nodiscard]] std::optional<std::int32_t> mandatory_stop_opens_on(const telemetry::TelemetryData& frame,
-                                                                  std::optional<float> pace,
-                                                                  float green_at_ms, float laps_driven);
+// The laps at whose end he can make it, once its window is open. None: it is, or not known.
+struct StopWindow {
+    std::int32_t first_lap, last_lap;
+};
+[[nodiscard]] std::optional<StopWindow> stop_window_to_come(const telemetry::TelemetryData& frame,
+                                                            std::optional<float> pace, float green_at_ms,
+                                                            float laps_driven);
 
 }

@@ -32,14 +32,10 @@ bool wears_out_tyres(const Tick& tick) {
 // Who refuels too early only has to come in once more.
 bool spares_later_stop(const Tick& tick) {
     constexpr float due_soon = 3;  // laps: that stop will hardly be cheaper
-    const telemetry::SessionContext& session = tick.frame.session;
-    const float* tank = tick.frame.fuel_capacity.if_told();
-    const auto by_fuel = fuel_laps(tick);
-    if (!tank || !by_fuel || !tick.laps_to_go) return true;  // nobody knows
-    const float reach = reach_with(by_fuel, session)->laps;
-    float stint = *tank / *tick.fuel_per_lap;
-    if (session.ve_per_lap > 0.0F) stint = std::min(stint, 1 / *session.ve_per_lap);
-    const auto stops_for = [&](float laps) { return std::ceil(laps / stint); };
+    const auto by_fuel = fuel_laps(tick), stint = full_stint(tick);
+    if (!stint || !by_fuel || !tick.laps_to_go) return true;  // nobody knows
+    const float reach = reach_with(by_fuel, tick.frame.session)->laps;
+    const auto stops_for = [&](float laps) { return std::ceil(laps / *stint); };
     return reach < due_soon || stops_for(*tick.laps_to_go) <= stops_for(*tick.laps_to_go - reach);
 }
 

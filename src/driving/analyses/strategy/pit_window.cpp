@@ -57,8 +57,8 @@ bool is_told_his_stop(const Tick& tick) {
 // The window of the mandatory stop opens before the end of this lap, or nobody knows.
 bool will_owe_stop_by(std::int32_t lap, const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    const auto opens = mandatory_stop_opens_on(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven);
-    return owes_stop(session) && has_stop_window(session) && opens.value_or(lap) <= lap;
+    const auto window = stop_window_to_come(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven);
+    return owes_stop(session) && has_stop_window(session) && (!window || window->first_lap <= lap);
 }
 
 // Per cent of the thinnest, when that is little
@@ -162,9 +162,11 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
         return std::nullopt;
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     if (!owed && will_owe_stop_by(last, tick)) return std::nullopt;    // they will
+    const std::int32_t first = std::max({last - 2, now, first_lap_to_stop(tick, last)});
     return Remark(line("pitwin.open", Priority::high, 6,
-                       {{"open", std::to_string(std::max(last - 2, now))},
+                       {{"open", std::to_string(first)},
                         {"close", std::to_string(last)},
+                        {"laps", last - first + 1},
                         {"ctx", way_to_pits(tick)}}),
                   [](PitWindow& self) { self.stint_.told_open = true; });
 }
@@ -252,6 +254,8 @@ PitCall PitWindow::pit_call(const Tick& tick) const {
 
 void PitWindow::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pit_call = pit_call(tick);
+    if (tick.race && tick.frame.owes_penalty() && !is_behind_safety_car(tick))  // where nobody can serve it
+        snapshot.fuel_stop.call_in(tick.frame.lap_number, "a penalty");
 }
 
 }

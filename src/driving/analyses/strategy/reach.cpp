@@ -1,11 +1,16 @@
 #include "driving/analyses/strategy/reach.h"
 
+#include "base/numbers.h"
 #include "driving/laps/fuel_tracker.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace driving {
+
+namespace {
+constexpr float spare_laps = 0.1F;  // no lap takes exactly what the last ones did
+}
 
 std::optional<float> fuel_laps(const Tick& tick) {
     const float* fuel = tick.frame.fuel.if_told();
@@ -22,8 +27,24 @@ std::optional<float> fuel_to_the_end(const Tick& tick) {
 }
 
 std::int32_t last_lap_with(const Tick& tick, float laps) {
-    const float whole = std::floor(tick.laps_driven + std::min(laps, 1000.0F) - tick.laps_to_green);
+    const float whole =
+        std::floor(tick.laps_driven + std::min(laps, 1000.0F) - spare_laps - tick.laps_to_green);
     return std::max(static_cast<std::int32_t>(whole), static_cast<std::int32_t>(tick.laps_driven) + 1);
+}
+
+std::int32_t first_lap_to_stop(const Tick& tick, std::int32_t last) {
+    const auto stint = full_stint(tick);
+    if (!stint || !(*stint > 1) || !tick.laps_to_go) return 0;
+    const float end = tick.laps_driven + *tick.laps_to_go, lasts = *stint - spare_laps;
+    const float stints = std::ceil((end - static_cast<float>(last)) / lasts);
+    return std::min(saturated<std::int32_t>(std::ceil(end - stints * lasts)), last);
+}
+
+std::optional<float> full_stint(const Tick& tick) {
+    const float* tank = tick.frame.fuel_capacity.if_told();
+    if (!tank || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
+    const float by_fuel = *tank / *tick.fuel_per_lap, energy = tick.frame.session.ve_per_lap.value_or(0);
+    return energy > 0 ? std::min(by_fuel, 1 / energy) : by_fuel;
 }
 
 std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry::SessionContext& session) {

@@ -42,8 +42,13 @@ template <class Race>
     return laps_to_go * litres_per_lap * 1.05F;
 }
 
-// The last one at whose end the car still comes into the pits.
+// The last one at whose end the car still comes into the pits, with a little to spare.
 [[nodiscard]] std::int32_t last_lap_with(const Tick& tick, float laps);
+// Who stops before this one, and not on `last`, has to stop once more.
+[[nodiscard]] std::int32_t first_lap_to_stop(const Tick& tick, std::int32_t last);
+
+// Laps on a full tank and, where the rules ration it, with all the energy
+[[nodiscard]] std::optional<float> full_stint(const Tick& tick);
 
 // By what the car's own laps have taken
 [[nodiscard]] std::optional<float> fuel_laps(const Tick& tick);

@@ -104,11 +104,28 @@ TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(29, 2), Keys{}) << "it lasts to the flag";
 }
 
+TEST_F(PitCalls, do_not_lead_him_in_so_early_that_he_has_to_stop_again) {
+    for (const auto& [tank_laps, told] : {std::pair(18, "Your pit window is lap 13 to 14."),
+                                          {17, "Stop on lap 14."},
+                                          {12, "Your pit window is lap 12 to 14."}}) {
+        analysis = {};
+        frame.fuel_capacity = static_cast<float>(3 * tank_laps);
+        EXPECT_EQ(at_lap(10, 5.2F), Keys{"pitwin.open"});
+        EXPECT_EQ(text(), told) << tank_laps;
+    }
+    frame.fuel_capacity = 120;
+    frame.session.ve_fraction = 0.31F;
+    frame.session.ve_per_lap = 1 / 17.0F;
+    analysis = {};
+    at_lap(10, 30);
+    EXPECT_EQ(text(), "Stop on lap 14.") << "the energy does not last longer";
+}
+
 TEST_F(PitCalls, come_back_to_a_lap_that_was_named_long_ago) {
     for (auto& [name, level] : config.levels) level.enabled = true;  // FuelStrategy names it
     EXPECT_EQ(at_lap(4, 11), Keys{});
     EXPECT_EQ(at_lap(9, 6), Keys{"pitwin.open"});
-    EXPECT_EQ(text(), "Your pit window is lap 12 to 14.");
+    EXPECT_EQ(text(), "Your pit window is lap 11 to 13.");
     analysis = {};
     EXPECT_EQ(at_lap(9, 6), Keys{});
     EXPECT_EQ(at_lap(12, 3), Keys{}) << "he has just heard it";
@@ -116,9 +133,9 @@ TEST_F(PitCalls, come_back_to_a_lap_that_was_named_long_ago) {
 
 TEST_F(PitCalls, wait_for_no_window_that_opens_on_an_empty_tank) {
     owes_a_stop(1200);
-    frame.session.session_elapsed_ms = 100'000;
-    EXPECT_EQ(at_lap(2, 6), Keys{}) << "it opens on the way";
-    EXPECT_EQ(at_lap(2, 4.5F), Keys{"pitwin.open"});
+    frame.session.session_elapsed_ms = 200'000;
+    EXPECT_EQ(at_lap(3, 5.5F), Keys{}) << "it opens on the way";
+    EXPECT_EQ(at_lap(3, 4.5F), Keys{"pitwin.open"});
     frame.session.pit_window_start_lap = 9;
     frame.session.pit_window_end_lap = 19;
     analysis = {};
@@ -144,7 +161,7 @@ TEST_F(PitCalls, wait_until_it_is_known_whether_saving_would_do) {
 TEST_F(PitCalls, tell_the_way_to_a_pit_lane_that_is_known) {
     tick.own_pits.entry = 5000;
     frame.distance = 3551;
-    at_lap(10, 5);
+    at_lap(10, 5.2F);
     EXPECT_EQ(text(), "Your pit window is lap 12 to 14. Pit entry in 1400 meters.");
 }
 
