@@ -50,6 +50,7 @@ void TyrePressure::observe(const Tick& tick) {
         history_ = {};
     }
     if (tick.in_pits && history_.size() > 0) history_ = {};  // other tyres, or other pressures
+    if (tick.in_pits) is_called_in_ = false;
     const Wheels* pressures = tick.frame.tyre_pressure.if_told();
     has_news_ = !tick.in_pits && pressures && history_.add(*pressures, tick.now);
 }
@@ -115,8 +116,10 @@ void TyrePressure::tell(const Tick& tick, Found found, Lines& lines) {
     CoachingMessage& line = found.line;
     line.expiry_s = 10;
     line.reason = tick.texts.translate("reason.pressure.reduces_grip");
-    lines.add(std::move(line), [what = std::move(found.what)](TyrePressure& self, const Heard& heard) {
+    lines.add(std::move(line), [what = std::move(found.what), is_urgent = found.is_urgent](
+                                   TyrePressure& self, const Heard& heard) {
         self.line_.start(heard.at);
+        self.is_called_in_ |= is_urgent;
         self.told(what).start(heard.at);
     });
 }
@@ -126,8 +129,9 @@ Cooldown& TyrePressure::told(const std::string& what) {
     return told_.try_emplace(what, Cooldown{same_again}).first->second;
 }
 
-void TyrePressure::publish(const Tick& /*tick*/, DrivingSnapshot& snapshot) const {
+void TyrePressure::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pressure_windows = windows_;
+    if (is_called_in_ && tick.race) snapshot.fuel_stop.call_in(tick.frame.lap_number, "a puncture");
 }
 
 }

@@ -34,6 +34,7 @@ private:
     std::optional<PressureWindows> windows_;
     bool has_news_ = false;
     bool wet_ = false;
+    bool is_called_in_ = false;             // with a puncture
     Cooldown line_{300}, offer_{15};        // until the queue has room for it
     std::map<std::string, Cooldown> told_;  // by what was found
 };

@@ -3,6 +3,7 @@
 #include "base/texts.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/driving_snapshot.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
@@ -88,6 +89,11 @@ void SafetyCar::judge(const Tick& tick, Lines& lines) {
     if (!found) return;
     advice_.start(tick.now);
     lines.add(std::move(*found));
+}
+
+void SafetyCar::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    if (period_ == Period::full && is_stop_wise_ && !has_stopped(tick) && pit_advice(tick).stops_now)
+        snapshot.fuel_stop.call_in(tick.frame.lap_number, "a cheap stop behind the safety car");
 }
 
 SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {

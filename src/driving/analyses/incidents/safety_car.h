@@ -8,9 +8,12 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Behind a safety car a stop costs little: whether to take it, and when the race goes on.
 struct SafetyCar {
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
     [[nodiscard]] static bool matters(const Tick& tick);
 

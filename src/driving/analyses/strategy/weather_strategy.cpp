@@ -1,6 +1,8 @@
 #include "driving/analyses/strategy/weather_strategy.h"
 
+#include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 
 #include <cmath>
@@ -133,6 +135,13 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const O
         return Decision{Advice::pit_now, "weather.dry_track_on_wets_pit_now"};
     if (outlook.slicks_pay) return Decision{Advice::pit_now, "weather.dry_track_wets_degrading"};
     return std::nullopt;
+}
+
+// Until he has other tyres, or these are right after all
+void WeatherStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    const bool will_be_wet = !on_wets_ && tick.frame.session.rain_in_10min.value_or(0) >= 3;
+    if (last_ && last_->advice == Advice::pit_now && (will_be_wet || has_wrong_tyres(tick.frame)))
+        snapshot.fuel_stop.call_in(tick.frame.lap_number, "other tires");
 }
 
 }

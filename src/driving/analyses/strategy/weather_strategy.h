@@ -10,6 +10,8 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
+
 // Who is on wets on a dry track makes up for the stop before the flag.
 [[nodiscard]] bool pays_to_fit_slicks(const Tick& tick);
 
@@ -18,6 +20,7 @@ namespace driving {
 struct WeatherStrategy {
     static bool matters(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
+    void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
     enum class Advice : std::uint8_t { stay_out, pit_soon, pit_now };
