@@ -96,15 +96,16 @@ std::string why_slow_answer(Summary session, const Texts& texts) {
 
 std::string tank_answer(const Summary::Fuel& fuel, const Texts& texts) {
     if (!fuel.litres && fuel.laps) {
-        const std::string laps = whole(std::floor(*fuel.laps));
+        const std::string laps = whole(std::floor(*fuel.laps + 0.1F));  // as the coach has told it
         return texts.translate("fuel.low", {{"laps", laps}});
     }
     if (!fuel.litres) return texts.translate(fuel.needs_a_lap ? "voice.no_lap_yet" : "voice.no_fuel_data");
     if (!(fuel.litres > 0.0F)) return texts.translate("voice.fuel_empty");
     const NamedValue litres{"liters", tenths(*fuel.litres)};
     // The lap on which it runs out is none that it is good for.
+    const bool lacks_energy = fuel.energy_ends_first && fuel.to_the_end != Summary::Fuel::ToTheEnd::lasts;
     if (fuel.laps > 0.0F)
-        return texts.translate(fuel.energy_ends_first ? "voice.fuel_report_by_energy" : "voice.fuel_report",
+        return texts.translate(lacks_energy ? "voice.fuel_report_by_energy" : "voice.fuel_report",
                                {litres, {"laps", whole(std::floor(*fuel.laps))}});
     if (fuel.last_lap_burn > 0.0F)
         return texts.translate("voice.fuel_report_last_burn",
@@ -116,10 +117,13 @@ std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
     using enum Summary::Fuel::ToTheEnd;
     switch (fuel.to_the_end) {
         case lasts: return texts.translate("voice.fuel_lasts");
-        case needs_stop: return texts.translate("radio.strat.fuel_cannot_finish");
+        case needs_stop:
+            return texts.translate(fuel.energy_ends_first ? "radio.strat.energy_cannot_finish"
+                                                          : "radio.strat.fuel_cannot_finish");
         case is_tight:
             return fuel.save_per_lap > noticeable
-                       ? texts.translate("fuel.marginal", {{"save", tenths(fuel.save_per_lap)}})
+                       ? texts.translate(fuel.energy_ends_first ? "fuel.energy_marginal" : "fuel.marginal",
+                                         {{"save", tenths(fuel.save_per_lap)}})
                        : texts.translate("fuel.final_lap_tight");
         case unknown: break;
     }

@@ -155,10 +155,14 @@ constexpr std::array rows{
     Says{"fuel.impossible_now", box_now | must_stop, come_in | save_fuel},
     Says{"fuel.impossible_splash", must_stop | stop_lap, save_fuel},
     Says{"fuel.critical_splash_lap", must_stop | stop_lap, save_fuel},
+    Says{"fuel.energy_splash", must_stop | stop_lap, save_fuel},
     Says{"fuel.critical_splash", must_stop, save_fuel},
     Says{"radio.strat.fuel_cannot_finish", must_stop, save_fuel},
+    Says{"radio.strat.energy_cannot_finish", must_stop, save_fuel},
     Says{"fuel.marginal", fuel_to_save, save_fuel},
+    Says{"fuel.energy_marginal", fuel_to_save, save_fuel},
     Says{"fuel.critical_save", fuel_to_save, save_fuel},
+    Says{"fuel.keep_saving", fuel_to_save, save_fuel},
     Says{"fuel.post_sc_save", fuel_to_save | more, save_fuel},
 };
 

@@ -49,7 +49,7 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
     const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
     if (!is_news || !green_line_.start_if_due(tick.now)) return;
     const WhenHeard knows = [](FuelStrategy& self) { self.green_at_.reset(); };
-    if (fuel.missing < -1 && !fuel.energy_ends)
+    if (fuel.missing < -1)
         lines.add(line("fuel.post_sc_push", Priority::medium), knows);
     else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
         lines.add(
@@ -73,22 +73,31 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const WhenHeard knows = [now](FuelStrategy& self) { self.told_ = now; };
 
     const NamedValue save = litres("save", now.to_save), lap{"lap", std::to_string(now.stop_lap)};
+    if (now.grade != Grade::impossible && tick.fuel_saved_per_lap > now.to_save / 2)  // he does it
+        return lines.add(line("fuel.keep_saving", Priority::medium, Trigger::save_fuel, {save}), knows);
+    const bool energy = fuel->by_energy;
     if (now.grade == Grade::marginal)
-        return lines.add(line("fuel.marginal", Priority::medium, Trigger::save_fuel, {save}), knows);
+        return lines.add(line(energy ? "fuel.energy_marginal" : "fuel.marginal", Priority::medium,
+                              Trigger::save_fuel, {save}),
+                         knows);
     if (now.grade == Grade::critical) {
         const float loss = RaceFuel::second_per_litre * now.to_save;  // s a lap
         return lines.add(fuel->stop_is_quicker(tick.references.pit_loss)
-                             ? line("fuel.critical_splash_lap", Priority::high, Trigger::none, {lap})
+                             ? line(energy ? "fuel.energy_splash" : "fuel.critical_splash_lap",
+                                    Priority::high, Trigger::none, {lap})
                              : line("fuel.critical_save", Priority::high, Trigger::save_fuel,
                                     {save, litres("loss", loss)}),
                          knows);
     }
-    lines.add(fuel->laps > 3 ? line("fuel.impossible_splash", Priority::critical, Trigger::none, {lap})
-                             : line("fuel.impossible_now", Priority::critical),
+    lines.add(energy || fuel->laps > 3 ? line(energy ? "fuel.energy_splash" : "fuel.impossible_splash",
+                                              Priority::critical, Trigger::none, {lap})
+                                       : line("fuel.impossible_now", Priority::critical),
               knows);
     // In case that he cannot listen just now
     if (before.grade != now.grade || before.stop_lap != now.stop_lap)
-        tick.radio_calls.add({.key = "radio.strat.fuel_cannot_finish", .kind = "strategy"});
+        tick.radio_calls.add(
+            {.key = energy ? "radio.strat.energy_cannot_finish" : "radio.strat.fuel_cannot_finish",
+             .kind = "strategy"});
 }
 
 // With every corner the estimate moves a little, and at the line by a lap. Who takes over from a team-mate
@@ -118,7 +127,7 @@ void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     constexpr std::array<std::string_view, 4> words{"comfortable", "marginal", "critical", "impossible"};
     const auto fuel = race_fuel(tick);
     if (!fuel) return;
-    const Grade now = fuel->energy_ends ? Grade::impossible : fuel->grade();
+    const Grade now = fuel->grade();
     snapshot.fuel = {
         .feasibility = row_for(words, now),
         .litres_short = std::max(fuel->missing, 0.0F),

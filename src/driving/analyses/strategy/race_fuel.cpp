@@ -2,8 +2,11 @@
 
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
+#include "driving/coaching_state.h"
 
 #include <algorithm>
+#include <numeric>
+#include <ranges>
 
 namespace driving {
 
@@ -11,6 +14,13 @@ namespace {
 // Of what a lap takes, for who has been told. With two laps to go he has had his time to do it; a little
 // later it is decided.
 constexpr float at_the_very_most = 0.4F;
+// The game tells what energy a lap takes by the last five.
+float burn_with_energy(const Tick& tick) {
+    const auto fuel = tick.coaching_state.fuel.get();
+    const auto last = fuel->samples() | std::views::reverse | std::views::take(5);
+    return last.empty() ? *tick.fuel_per_lap
+                        : std::accumulate(last.begin(), last.end(), 0.0F) / static_cast<float>(last.size());
+}
 float still_possible(float laps) { return laps >= 2 || laps < 1.5F ? at_the_very_most : 0.2F; }
 }
 
@@ -20,7 +30,7 @@ bool RaceFuel::can_be_saved() const {
 
 float RaceFuel::laps_to_save() const { return laps - missing / (at_the_very_most * burn); }
 
-bool RaceFuel::gets_home_by_saving() const { return !energy_ends && !stops_anyway && can_be_saved(); }
+bool RaceFuel::gets_home_by_saving() const { return !stops_anyway && can_be_saved(); }
 
 bool RaceFuel::stop_is_quicker(std::optional<float> pit_loss) const {
     return laps >= 4 && pit_loss && laps * second_per_litre * to_save() > 1.2F * *pit_loss;
@@ -33,19 +43,21 @@ RaceFuel::Grade RaceFuel::grade() const {
 }
 
 std::optional<RaceFuel> race_fuel(const Tick& tick) {
-    const float *fuel = tick.frame.fuel.if_told(), *tank = tick.frame.fuel_capacity.if_told();
-    const auto reach = fuel_laps(tick), needed = fuel_to_the_end(tick);
-    if (!tick.race || !fuel || !reach || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;
-    const float by_game = tick.frame.fuel_estimated_laps, laps = *laps_to_drive(tick);
-    const float without_saving = (by_game > 0 ? by_game : *reach) * *tick.fuel_per_lap / usual_burn(tick);
+    const auto by_fuel = fuel_laps(tick), needed = fuel_to_the_end(tick), stint = full_stint(tick);
+    if (!tick.race || !by_fuel || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;
+    const Reach reach = *reach_with(by_fuel, tick.frame.session);
+    const float by_game = reach.by_energy ? 0 : tick.frame.fuel_estimated_laps;
+    const float laps = *laps_to_drive(tick);
+    const float per_lap = reach.by_energy ? burn_with_energy(tick) : *tick.fuel_per_lap;
+    const float without_saving = (by_game > 0 ? by_game : reach.laps) * per_lap / usual_burn(tick);
     return RaceFuel{.laps = *tick.laps_to_go,
-                    .missing = *needed - *fuel,
+                    .missing = *needed - reach.laps * per_lap,
                     .burn = usual_burn(tick),
                     .is_enough = without_saving >= laps + 0.5F,
-                    .energy_ends = reach_with(reach, tick.frame.session)->ends_by_energy(laps),
+                    .by_energy = reach.by_energy,
                     .stops_anyway = owes_stop(tick.frame.session),
                     .saves = tick.saves_fuel,
-                    .fits_tank = !tank || *needed <= *tank};
+                    .fits_tank = !stint || *needed <= *stint * per_lap};
 }
 
 bool gets_home_by_saving(const Tick& tick) {

@@ -12,14 +12,14 @@ struct RaceFuel {
     enum class Grade : std::uint8_t { comfortable, marginal, critical, impossible };
     static constexpr float second_per_litre = 4;  // that a lap takes longer for each litre saved on it
 
-    float laps;                // to go
-    float missing;             // l to the end, with a reserve
-    float burn;                // l a lap
-    bool is_enough = false;    // by the game's own reckoning, where it has one
-    bool energy_ends = false;  // before the race, whatever fuel is left
+    float laps;              // to go
+    float missing;           // l to the end, with a reserve; energy counts as what can be burnt on it
+    float burn;              // l a lap
+    bool is_enough = false;  // by the game's own reckoning, where it has one
+    bool by_energy = false;  // that ends first
     bool stops_anyway = false;
     bool saves = false;     // he has been told to
-    bool fits_tank = true;  // what it takes to the end; if not, the stop itself is no news
+    bool fits_tank = true;  // what it takes to the end, and the energy; if not, the stop itself is no news
 
     [[nodiscard]] float to_save() const { return missing / laps; }  // l a lap
     // Nobody drives a lap on much less than it takes. Who has been told to save has some time to do it.

@@ -261,7 +261,7 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     frame.session.ve_fraction = 0.085F;
     frame.session.ve_per_lap = 0.04F;
     drive(20);
-    EXPECT_EQ(text(), "You can't make it on fuel. Stop on lap 12.") << "nor does the energy";
+    EXPECT_EQ(text(), "Energy won't last to the end. Stop on lap 12.");
 }
 
 // 63 l bring the car over 20 laps.
@@ -347,6 +347,14 @@ TEST_F(FuelPlan, a_stop_for_energy_takes_no_fuel) {
     EXPECT_EQ(shown.fuel.feasibility, "impossible");
 }
 
+TEST_F(FuelPlan, who_saves_fuel_saves_energy) {
+    frame.session.ve_fraction = 0.37F;
+    frame.session.ve_per_lap = 0.04F;
+    EXPECT_EQ(drive(40), Keys{"fuel.energy_marginal"});
+    EXPECT_EQ(text(), "Energy is tight. Save 0.4 liters a lap.");
+    EXPECT_EQ(fuel_stop_plan(tick).kind, FuelStopPlan::Kind::no_stop);
+}
+
 TEST_F(FuelPlan, a_stop_may_cost_less_than_saving) {
     references.pit_loss = 20;
     EXPECT_EQ(drive(25), Keys{"fuel.critical_splash_lap"});
@@ -378,7 +386,7 @@ TEST_F(FuelPlan, what_he_has_saved_so_far_is_no_reason_to_save_less) {
     tick.fuel_saved_per_lap = 0.4F;
     frame.fuel_estimated_laps = 8.6F;
     EXPECT_NEAR(to_save(), 0.36, 0.01);
-    EXPECT_EQ(settle(), Keys{"fuel.marginal"}) << "the fuel lasts only if he goes on saving";
+    EXPECT_EQ(settle(), Keys{"fuel.keep_saving"}) << "the fuel lasts only if he goes on";
     EXPECT_NEAR(*fuel_stop_plan(tick).needed, 25.2, 0.01);
 }
 
@@ -463,7 +471,7 @@ TEST_F(FuelPlan, nobody_pushes_whose_energy_does_not_last) {
     safety_car(false);
     see(45);
     wait(35);
-    EXPECT_EQ(see(45), Keys{});
+    EXPECT_EQ(see(45), Keys{"fuel.energy_splash"});
 }
 
 TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
