@@ -102,11 +102,14 @@ std::string tank_answer(const Summary::Fuel& fuel, const Texts& texts) {
     if (!fuel.litres) return texts.translate(fuel.needs_a_lap ? "voice.no_lap_yet" : "voice.no_fuel_data");
     if (!(fuel.litres > 0.0F)) return texts.translate("voice.fuel_empty");
     const NamedValue litres{"liters", tenths(*fuel.litres)};
-    // The lap on which it runs out is none that it is good for.
+    // Energy that lasts is no news.
     const bool lacks_energy = fuel.energy_ends_first && fuel.to_the_end != Summary::Fuel::ToTheEnd::lasts;
+    const auto laps =
+        lacks_energy || !(fuel.burn_per_lap > 0.0F) ? fuel.laps : *fuel.litres / *fuel.burn_per_lap;
+    // The lap on which it runs out is none that it is good for.
     if (fuel.laps > 0.0F)
         return texts.translate(lacks_energy ? "voice.fuel_report_by_energy" : "voice.fuel_report",
-                               {litres, {"laps", whole(std::floor(*fuel.laps))}});
+                               {litres, {"laps", whole(std::floor(*laps))}});
     if (fuel.last_lap_burn > 0.0F)
         return texts.translate("voice.fuel_report_last_burn",
                                {litres, {"burn", tenths(*fuel.last_lap_burn)}});

@@ -162,7 +162,7 @@ constexpr std::array rows{
     Says{"fuel.marginal", fuel_to_save, save_fuel},
     Says{"fuel.energy_marginal", fuel_to_save, save_fuel},
     Says{"fuel.critical_save", fuel_to_save, save_fuel},
-    Says{"fuel.keep_saving", fuel_to_save, save_fuel},
+    Says{"fuel.keep_saving", fuel_to_save | more, save_fuel},
     Says{"fuel.post_sc_save", fuel_to_save | more, save_fuel},
 };
 

@@ -93,8 +93,12 @@ TEST(SpokenAnswers, fuel_and_tyres) {
         return of_fuel({.litres = 10, .laps = 3.5F, .to_the_end = end, .save_per_lap = save});
     };
     EXPECT_EQ(at_end(ToTheEnd::lasts), "10.0 for 3. voice.fuel_lasts.");
-    EXPECT_EQ(of_fuel({.litres = 10, .laps = 3.5F, .energy_ends_first = true, .to_the_end = ToTheEnd::lasts}),
-              "10.0 for 3. voice.fuel_lasts.");
+    EXPECT_EQ(of_fuel({.litres = 10,
+                       .laps = 3.5F,
+                       .burn_per_lap = 2,
+                       .energy_ends_first = true,
+                       .to_the_end = ToTheEnd::lasts}),
+              "10.0 for 5. voice.fuel_lasts.");
     EXPECT_EQ(at_end(ToTheEnd::needs_stop), "10.0 for 3. radio.strat.fuel_cannot_finish.");
     EXPECT_EQ(of_fuel({.litres = 10, .laps = 3.5F, .to_the_end = ToTheEnd::needs_stop, .to_add = 52}),
               "10.0 for 3. radio.strat.fuel_cannot_finish. voice.fuel_to_add.");

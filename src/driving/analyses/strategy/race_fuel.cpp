@@ -14,6 +14,8 @@ namespace {
 // Of what a lap takes, for who has been told. With two laps to go he has had his time to do it; a little
 // later it is decided.
 constexpr float at_the_very_most = 0.4F;
+float still_possible(float laps) { return laps >= 2 || laps < 1.5F ? at_the_very_most : 0.2F; }
+
 // The game tells what energy a lap takes by the last five.
 float burn_with_energy(const Tick& tick) {
     const auto fuel = tick.coaching_state.fuel.get();
@@ -21,7 +23,6 @@ float burn_with_energy(const Tick& tick) {
     return last.empty() ? *tick.fuel_per_lap
                         : std::accumulate(last.begin(), last.end(), 0.0F) / static_cast<float>(last.size());
 }
-float still_possible(float laps) { return laps >= 2 || laps < 1.5F ? at_the_very_most : 0.2F; }
 }
 
 bool RaceFuel::can_be_saved() const {

@@ -1,6 +1,5 @@
 #include "driving/analyses/strategy/weather_strategy.h"
 
-#include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
@@ -139,9 +138,12 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const O
 
 // Until he has other tyres, or these are right after all
 void WeatherStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
-    const bool will_be_wet = !on_wets_ && tick.frame.session.rain_in_10min.value_or(0) >= 3;
-    if (last_ && last_->advice == Advice::pit_now && (will_be_wet || has_wrong_tyres(tick.frame)))
-        snapshot.fuel_stop.call_in(tick.frame.lap_number, "other tires");
+    const telemetry::SessionContext& session = tick.frame.session;
+    const bool is_called_in = last_ && last_->advice == Advice::pit_now && !pit_lane_is_closed(tick)
+                              && on_wets_ == tick.frame.on_wet_compound();
+    const bool are_wrong = on_wets_ ? session.road() == Road::dry
+                                    : session.road() == Road::wet || session.rain_in_10min.value_or(0) >= 3;
+    if (is_called_in && are_wrong) snapshot.fuel_stop.call_in(tick.frame.lap_number, "other tires");
 }
 
 }

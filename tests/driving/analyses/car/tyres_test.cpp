@@ -4,6 +4,7 @@
 #include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/car/tyre_pressure.h"
 #include "driving/corners/corner_scores.h"
+#include "driving/driving_snapshot.h"
 #include "driving/tick_maker.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -225,6 +226,16 @@ TEST_F(CarLines, a_puncture_is_told_whatever_he_has_heard_of_the_tyre) {
     wait(15);
     EXPECT_EQ(hear(analysis), Keys{"pressure.loss_high"});
     EXPECT_EQ(corners(analysis, 5), Keys{});
+    tick.race = true;
+    const auto called_in_for = [&] {
+        DrivingSnapshot shown;
+        analysis.publish(tick, shown);
+        return shown.fuel_stop.called_in_for;
+    };
+    EXPECT_EQ(called_in_for(), "a puncture");
+    tick.in_pits = true;
+    analysis.observe(tick);
+    EXPECT_EQ(called_in_for(), "");
 }
 
 TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {

@@ -1,6 +1,7 @@
 #include "driving/analyses/incidents/safety_car.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/rivals/undercut.h"
+#include "driving/driving_snapshot.h"
 #include "driving/in_a_race.h"
 
 #include <algorithm>
@@ -115,8 +116,15 @@ TEST_F(BehindSafetyCar, the_pit_lane_opens) {
     frame.session.pit_lane = telemetry::PitLaneRule::Closed;
     EXPECT_EQ(drive(full), Keys{"safetycar.deploy_stay_out"});
     EXPECT_EQ(drive(full, 150), Keys{});
+    const auto is_called_in = [&] {
+        DrivingSnapshot shown;
+        analysis.publish(tick, shown);
+        return shown.fuel_stop.kind == FuelStopPlan::Kind::stop;
+    };
+    EXPECT_FALSE(is_called_in());
     frame.session.pit_lane = telemetry::PitLaneRule::Open;
     EXPECT_EQ(drive(full), Keys{"safetycar.pits_open"});
+    EXPECT_TRUE(is_called_in()) << "who asks hears the same";
     EXPECT_EQ(text(), "Pit lane is open. Box now. Free stop! 3 cars ahead haven't pitted yet.");
     EXPECT_EQ(drive(full), Keys{});
 }

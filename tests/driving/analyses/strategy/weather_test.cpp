@@ -2,6 +2,7 @@
 #include "driving/analyses/strategy/track_temperature.h"
 #include "driving/analyses/strategy/weather_changes.h"
 #include "driving/analyses/strategy/weather_strategy.h"
+#include "driving/driving_snapshot.h"
 #include "driving/tick_maker.h"
 
 #include <gmock/gmock.h>
@@ -164,13 +165,21 @@ TEST_F(Weather, who_stays_out_on_the_wrong_tyres_is_reminded_twice) {
         for (const double end = tick.now + seconds; tick.now < end; wait(10))
             if (!hear(strategy).empty()) heard.push_back(tick.now);
     };
+    const auto is_called_in = [&] {
+        DrivingSnapshot shown;
+        strategy.publish(tick, shown);
+        return !shown.fuel_stop.called_in_for.empty();
+    };
+    EXPECT_FALSE(is_called_in());
     drive(1800);
     ASSERT_EQ(heard.size(), 3U);
+    EXPECT_TRUE(is_called_in()) << "whatever the fuel says";
     EXPECT_EQ(heard[1] - heard[0], 240) << "two laps later";
     EXPECT_EQ(heard[2] - heard[1], 240);
     frame.tyre_compound_name = "wet_compound";
     drive(600);
     EXPECT_EQ(heard.size(), 3U);
+    EXPECT_FALSE(is_called_in());
     frame.tyre_compound_name = "dry_compound";
     drive(60);
     EXPECT_EQ(heard.size(), 4U) << "other tires, and wrong again";
