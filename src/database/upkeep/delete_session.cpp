@@ -18,6 +18,11 @@ Result<std::int64_t> delete_session(Database& db, std::int64_t session_id) {
          {"laps", "mistakes", "setup_issues", "coaching_tips", "balance_evidence", "coaching_focus_outcomes",
           "coaching_session_cause_losses", "coaching_session_loss_contexts", "sessions"})
         TRY(db.run(Sql::assembled(fmt::format("DELETE FROM {} WHERE session_id = ?1", table)), session_id));
+    // Later sessions may go on from its setup, but how fast it was goes.
+    TRY(
+        db.run("UPDATE setup_snapshots SET total_laps = 0, avg_lap_time = NULL, best_lap_time = NULL, "
+               "median_lap_time = NULL, lap_spread = NULL, slide_laps = 0 WHERE session_id = ?1",
+               std::to_string(session_id)));
     TRY(replace_lost_bests(db, "[DELETE_SESSION]"));
     TRY(transaction.commit());
 

@@ -1,5 +1,6 @@
 #include "database/upkeep/delete_session.h"
 
+#include "database/setups/snapshots.h"
 #include "database/store.h"
 
 #include <gmock/gmock.h>
@@ -83,6 +84,25 @@ TEST_F(DeleteSession, everything_that_belongs_to_it_goes_or_nothing) {
     EXPECT_EQ(delete_session(db, gone).value(), 1);
     EXPECT_EQ(db.row<int>(left).value(), 6);
     EXPECT_EQ(delete_session(db, 4711).value(), 0);
+}
+
+TEST_F(DeleteSession, its_setup_stays_but_no_longer_counts_as_fast) {
+    const std::int64_t gone = drive({.time = 100}), other = drive({.time = 101});
+    for (const std::int64_t id : {gone, other}) {
+        const std::string session = std::to_string(id);
+        ASSERT_TRUE(insert_setup_snapshot(
+            db, {.car = "porsche", .track = "spa", .session_id = session, .created_at = id, .rear_wing = 5}));
+        ASSERT_TRUE(finalize_snapshot_pace(db, {"porsche"}, {"spa"}, session, {}));
+        ASSERT_TRUE(add_slides(db, id, id, {.laps = 1}));
+    }
+    ASSERT_TRUE(delete_session(db, gone));
+    const auto snapshots = get_setup_snapshots(db, {"porsche"}, {"spa"}).value();
+    ASSERT_EQ(snapshots.size(), 2);
+    const auto figures = [](const SetupSnapshotRecord& of) {
+        return std::tuple(of.rear_wing, of.total_laps, of.avg_lap_time, of.slides.laps);
+    };
+    EXPECT_EQ(figures(snapshots[0]), std::tuple(5, 1, 101, 1U));
+    EXPECT_EQ(figures(snapshots[1]), std::tuple(5, 0, std::nullopt, 0U));
 }
 
 }
