@@ -10,6 +10,11 @@ namespace {
 constexpr std::size_t laps_to_tell = 5;
 constexpr double fuel_band_l = 10;
 
+// Another driver, a learner's next evening or a broken car: no few clicks cost so much.
+bool is_beyond_any_setup(double pace, double other) {
+    return std::fabs(pace - other) > 0.02 * std::min(pace, other);
+}
+
 // A column that a snapshot lacks counts as zeros.
 using LeverValues = std::array<std::array<std::int32_t, 2>, ranked_levers.size()>;
 
@@ -133,7 +138,8 @@ std::optional<Duel> at_matching_fuel(const LapsByFuel& a, const LapsByFuel& b) {
     for (double& time : of_a) time += *typical;
     for (double& time : of_b) time += *typical;
     const auto spread_a = robust_spread(std::move(of_a)), spread_b = robust_spread(std::move(of_b));
-    if (!spread_a || !spread_b || !runs_meaningfully_slower(*spread_a, *spread_b).has_value())
+    if (!spread_a || !spread_b || !runs_meaningfully_slower(*spread_a, *spread_b).has_value()
+        || is_beyond_any_setup(spread_a->median, spread_b->median))
         return std::nullopt;
     return Duel{*spread_a, *spread_b};
 }
@@ -214,6 +220,9 @@ std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey vari
                && snapshot.total_laps > 0;
     });
     std::erase_if(groups, [](const Group& group) { return pooled_pace(group).laps < laps_to_tell; });
+    const double last = groups.empty() ? 0 : pooled_pace(groups.front()).mean;
+    std::erase_if(groups,
+                  [=](const Group& group) { return is_beyond_any_setup(pooled_pace(group).mean, last); });
     if (groups.size() < 2) {
         pipeline_log.info(
             "[SETUP] CVX-3984: no learned setup for '{}' - {} distinct setup(s) with >= {} laps, need 2",

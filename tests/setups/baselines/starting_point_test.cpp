@@ -221,6 +221,17 @@ TEST_F(Driven, what_the_next_file_goes_back_from_was_slower) {
     EXPECT_FALSE(find_regression(driven, race_dry)) << "chance";
 }
 
+TEST_F(Driven, another_drivers_laps_say_nothing_of_a_setup) {
+    for (const auto& [seconds, is_found] : {std::pair{93.5, true}, {94.5, false}}) {
+        driven.clear();
+        drive(add(5, seconds), 9, seconds, 15);
+        drive(add(6, 92), 9, 92, 15);
+        EXPECT_EQ(learned_winner(driven, race_dry).has_value(), is_found);
+        EXPECT_EQ(fuel_matched_setup(driven, race_dry).has_value(), is_found);
+        EXPECT_EQ(find_regression(driven, race_dry).has_value(), is_found);
+    }
+}
+
 TEST_F(Driven, a_run_ends_with_the_first_stop_after_a_new_file) {
     const std::vector<database::TimelineLap> laps{{},         {100, 100}, {200, 100},
                                                   {305, 100}, {411, 100}, {511, 100, true}};
