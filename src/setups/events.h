@@ -11,6 +11,7 @@ enum class Event : std::uint8_t {
     rear_lockup,
     tc_activation,
     abs_activation,
+    hard_braking,  // which gives ABS something to do
     front_bottoming,
     rear_bottoming,
     understeer,

@@ -3,7 +3,8 @@
 
 namespace setups::evidence {
 
-// How often traction control and ABS step in. Cuts less than a second apart are one.
+// How often traction control and ABS step in, and the driver brakes hard. Cuts less than a second apart are
+// one.
 class Activations {
 public:
     void see(const Moment& moment, EventCounts& events);
@@ -16,6 +17,7 @@ private:
         std::optional<double> ended_at;
     };
     Aid tc_, abs_;
+    EventLatch hard_braking_;
 };
 
 }

@@ -57,7 +57,7 @@ void IssueAggregator::add_sample(const SetupMetrics& sample) {
     const EventCounts& events = sample.events;
     laps_.tc.see(sample.tc_level, events[Event::tc_activation], events[Event::wheelspin]);
     laps_.abs.see(sample.abs_level, events[Event::abs_activation],
-                  events[Event::front_lockup] + events[Event::rear_lockup]);
+                  events[Event::front_lockup] + events[Event::rear_lockup], events[Event::hard_braking]);
     for (std::size_t wheel = 0; wheel < 4; ++wheel)
         laps_.hottest_brakes[wheel] = std::fmax(laps_.hottest_brakes[wheel], sample.brake_temps[wheel]);
 }

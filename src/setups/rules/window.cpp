@@ -4,8 +4,9 @@
 
 namespace setups::rules {
 
-void AidLaps::see(std::int32_t level, std::uint32_t activations, std::uint32_t slides) {
-    now_ = {activations, activations + slides};
+void AidLaps::see(std::int32_t level, std::uint32_t activations, std::uint32_t slides,
+                  std::optional<std::uint32_t> hard_uses) {
+    now_ = {activations, activations + slides, hard_uses};
     if (std::exchange(level_, level) == level) return;
     activations_ = calls_ = {};
     lose_lap();
@@ -16,6 +17,7 @@ void AidLaps::crossed_line(bool was_at_pace) {
         && now_.calls >= at_line_->calls) {
         activations_.add(static_cast<float>(now_.activations - at_line_->activations));
         calls_.add(static_cast<float>(now_.calls - at_line_->calls));
+        if (now_.hard_uses && *now_.hard_uses - at_line_->hard_uses.value_or(0) < 3) calls_ = {};
     }
     at_line_ = now_;
 }

@@ -28,18 +28,21 @@ struct Car {
 // minute of a long lap may have no corner that needs it.
 class AidLaps {
 public:
-    // `slides`: of the wheels that the aid should hold
-    void see(std::int32_t level, std::uint32_t activations, std::uint32_t slides);
+    // `slides`: of the wheels that the aid should hold. `hard_uses`: of its pedal; none: each lap has enough
+    void see(std::int32_t level, std::uint32_t activations, std::uint32_t slides,
+             std::optional<std::uint32_t> hard_uses = {});
     void crossed_line(bool was_at_pace);
     void lose_lap() { at_line_.reset(); }
 
     [[nodiscard]] const LastFew<4>& activations() const { return activations_; }
     // ... and how often the wheels slid all the same. One on too low a level does little, as an idle one.
+    // Empty after a lap with a soft foot, which hardly calls for any: who learns to brake will need his ABS.
     [[nodiscard]] const LastFew<4>& calls_for_it() const { return calls_; }
 
 private:
     struct Counts {
         std::uint32_t activations = 0, calls = 0;
+        std::optional<std::uint32_t> hard_uses;
     };
     std::int32_t level_ = 0;
     Counts now_;

@@ -87,6 +87,18 @@ TEST_F(Detectors, count_cuts_half_a_second_apart_once) {
     }
 }
 
+TEST_F(Detectors, count_how_often_he_brakes_hard) {
+    for (const auto& [brake, counted] : {std::pair{0.7F, 0}, {0.8F, 1}, {0.7F, 1}, {1.0F, 1}, {0.0F, 1}}) {
+        frame.brake = brake;
+        ticks(10);
+        EXPECT_EQ(count(hard_braking), counted);
+    }
+    ticks(10);
+    frame.brake = 1;
+    ticks(1);
+    EXPECT_EQ(count(hard_braking), 2);
+}
+
 TEST_F(Detectors, count_slides_beyond_what_is_usual_by_speed) {
     for (int tick = 0; tick < 3000; ++tick) {
         frame.wheel_slip = by_axle(1.0F, 1 + 0.01F * static_cast<float>(tick % 100));

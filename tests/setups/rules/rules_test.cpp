@@ -237,6 +237,7 @@ TEST_F(Rules, neither_bias_nor_duct_is_sent_back_at_once) {
 TEST_F(Rules, driver_aids_are_judged_by_two_whole_laps_on_one_level) {
     d.sample.tc_level = d.sample.abs_level = 4;
     d.changes.emplace_back([this] { d.sample.events[abs_activation] += d.taken % 50 < 5 ? 1 : 0; });
+    d.every(10, {hard_braking});
     const Lines idle_tc{"tc_can_lower low 65 TcLevel-1"};
     d.drive(148);
     EXPECT_THAT(d.pass(), IsEmpty());
@@ -357,12 +358,15 @@ const std::vector<Case>& cases() {
          },
          {"overheating_left_right medium 54"}},
         {"idle aids",
-         [](D& d) { d.sample.tc_level = d.sample.abs_level = 3; },
+         [](D& d) { d.sample.tc_level = d.sample.abs_level = 3, d.every(10, {hard_braking}); },
          {"tc_can_lower low 65 TcLevel-1", "abs_can_lower low 65 AbsLevel-1"}},
+        {"... and a driver who brakes softly",
+         [](D& d) { d.sample.tc_level = d.sample.abs_level = 3, d.every(25, {hard_braking}); },
+         {"tc_can_lower low 65 TcLevel-1"}},
         {"... that come too late for the wheels",
          [](D& d) {
              d.sample.tc_level = d.sample.abs_level = 3;
-             d.every(12, {wheelspin, front_lockup, rear_lockup});
+             d.every(12, {wheelspin, hard_braking, front_lockup, rear_lockup});
          },
          {}},
         {"... on the way out of the pits and back",
