@@ -221,7 +221,9 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
     ASSERT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
     EXPECT_THAT(lines("loop_briefing")[0].text, HasSubstr("Turn 1"));
     drive(early_lap);
-    EXPECT_THAT(lines("loop_action"), SizeIs(1)) << "on the first lap already";
+    EXPECT_THAT(lines("loop_action"), IsEmpty()) << "he may brake later by now";
+    drive(early_lap);
+    EXPECT_THAT(lines("loop_action"), SizeIs(1));
     leave();
 
     begin(telemetry::session_type::race);
@@ -252,6 +254,7 @@ TEST_F(CornerCoach, a_lesson_survives_a_change_of_language) {
     begin();
     ASSERT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
     EXPECT_THAT(lines("loop_briefing")[0].text, HasSubstr("Kurve 1"));
+    drive(early_lap);
     drive(early_lap);
     ASSERT_THAT(lines("loop_action"), SizeIs(1));
     EXPECT_THAT(lines("loop_action")[0].text, HasSubstr("Kurve 1"));

@@ -235,8 +235,11 @@ PlannedCorner entry_of(const CoachingMessage& line, const LoopState& loop, const
 }
 
 void count_foci(const LoopState& loop, const LoopTick& tick) {
+    const auto is_worked_on = [](const CornerRecord& corner) {
+        return corner.active || (corner.focus && corner.focus->from_history);
+    };
     tick.queue.segment_loop.foci =
-        static_cast<std::size_t>(std::ranges::count(loop.corners, true, &CornerRecord::active));
+        static_cast<std::size_t>(std::ranges::count_if(loop.corners, is_worked_on));
 }
 
 void plan_approach_lines(LoopState& loop, const LoopTick& tick) {

@@ -77,7 +77,9 @@ void seed(LoopState& loop, const LoopTick& tick) {
         if (corner.focus || corner.has_been_judged) continue;
         corner.focus = open_focus(lesson.cause, lesson.loss_s, tick.frame.lap_number, loop.clock);
         corner.focus->values = std::move(lesson.values);
-        corner.focus->from_history = corner.active = loop.replan = true;
+        corner.focus->from_history = loop.replan = true;
+        // He may have learned it since, or be somebody else: then he would miss the corner.
+        corner.active = lesson.advice.action != LoopAction::brake_later;
         corner.causes_lately.assign(2, {lesson.advice});  // it has shown often enough
         loop.run.lap_plans.clear();
         if (tick.queue.segment_loop.explains_why)
