@@ -28,8 +28,8 @@ class Capture {
     });
     this.#running = outcome.catch(() => {});
     const button = await outcome;
-    const isEscape = button && button !== "Disabled" && "Keyboard" in button && button.Keyboard.key_name === "Escape";
-    return isEscape ? undefined : button;
+    const cancels = button && button !== "Disabled" && "Keyboard" in button && ["Escape", "Tab"].includes(button.Keyboard.key_name);
+    return cancels ? undefined : button;
   }
 
   // Until it has ended: a cancel that overtakes its capture finds none.

@@ -50,6 +50,14 @@ test("whoever binds a button learns which overlay it switches, too", patiently, 
   await screen.findByText("This button is also bound to “Pit & Weather, Delta Timer”.", {}, patiently);
 });
 
+test.each(["Escape", "Tab"])("%s leaves a button as it is", patiently, async (key_name) => {
+  const { asked } = await open({ start_action_capture: { Keyboard: { key_code: 0, key_name } }, save_action_binding: null });
+  await click("group", "Race update", "Set");
+  await expect.poll(() => asked("start_action_capture").length).toBe(1);
+  await expect.poll(() => screen.queryByText("Cancel")).toBeNull();
+  expect(asked("save_action_binding")).toEqual([]);
+});
+
 test("two buttons of one number are told apart by their devices", patiently, async () => {
   await open({});
   const shown = (name: string) => screen.getByRole("group", { name }).textContent;
