@@ -36,6 +36,7 @@ struct RaceCalls::State {
     // These watch on air and off.
     std::optional<std::uint32_t> session;
     double since_connected = 0;
+    std::optional<names::GameKind> game;
     ResultWatch result;
     bool result_is_final = false;
     bool result_is_old = false;  // it was final before the connection was lost
@@ -105,6 +106,8 @@ RaceCalls::State::News RaceCalls::State::watch(const RaceFacts& facts,
               .new_session = is_reconnected || session_before.value_or(*session) != *session,
               .result_is_final = result_is_final && !result_is_old};
     constexpr double settles = 10;  // s, until it is clear which session the game has come back with
+    if (const auto before = std::exchange(game, facts.game); before && before != game)
+        stewards.new_game(facts.at);
     if (news.new_session) stewards.new_session(is_reconnected || facts.since_connected < settles);
     stewards.step(facts);
     news.track_cuts = track_limits.step(facts);

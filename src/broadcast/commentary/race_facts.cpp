@@ -45,6 +45,7 @@ RaceFacts race_facts(const overlays::Moment& now, const overlays::Memory& memory
             .field = now.field,
             .memory = memory,
             .at = now.tick.at,
+            .game = now.tick.game,
             .since_connected = now.tick.now,
             .session = kind_of(session),
             .clock = clock_of(now.tick),

@@ -11,6 +11,7 @@ struct RaceFacts {
     const overlays::Field& field;
     const overlays::Memory& memory;
     Instant at;
+    names::GameKind game;
     double since_connected;  // s
 
     // All absent: the game has fallen silent, although it still lists its cars for a while.

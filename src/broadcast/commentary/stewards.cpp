@@ -55,9 +55,11 @@ void Stewards::penalties_polled(const broadcast::PollResponse& answer, Instant n
 }
 
 void Stewards::apply_lasting(const RaceFacts& facts) {
-    const std::chrono::duration<float, std::milli> session_age{facts.session_age_ms.value_or(0)};
+    // On a grid, whose clock stands at 0, the verdict is still one on the race before. Without a clock it
+    // counts when it is given.
+    const std::chrono::duration<float, std::milli> session_age{facts.session_age_ms.value_or(1)};
     for (const auto& [id, penalty] : lasting_) {
-        if (facts.at - penalty.given_at > session_age) continue;
+        if (penalty.given_at < since_ || facts.at - penalty.given_at >= session_age) continue;
         if (const overlays::Car* car = only_car_with(facts.field, penalty.race_number))
             (penalty.code == PenaltyCode::time ? time_added_ : disqualified_).insert(*car_index(*car));
     }

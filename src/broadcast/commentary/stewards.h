@@ -32,6 +32,7 @@ public:
     [[nodiscard]] bool may_lose_places(std::uint16_t car) const;
     // `was_joined`: the program or the game has come back, and it may have begun long before.
     void new_session(bool was_joined);
+    void new_game(Instant now) { since_ = now; }  // its cars are others, whatever their numbers
 
 private:
     void give(const overlays::Car& car, PenaltyCode code);
@@ -47,6 +48,7 @@ private:
         PenaltyCode code = {};
         Instant given_at;
     };
+    Instant since_ = Instant::min();  // the game runs
     std::deque<std::string> known_ids_;
     std::vector<New> new_;
     std::map<std::string, Lasting> lasting_;  // by id; of earlier sessions, too

@@ -81,7 +81,8 @@ std::optional<RaceProgressData> race_progress(const Moment& now) {
                               total_laps(session),
                               {},
                               laps_to_begin(now.field, session),
-                              leader && leader->has_finished == true};
+                              leader && leader->has_finished == true,
+                              now.tick.events.session};
     if (progress.total_laps)
         progress.fraction =
             (static_cast<float>(progress.leader_lap) - 1 + (leader ? leader->lap_distance : 0))

@@ -34,13 +34,14 @@ struct RaceProgressData {
     std::optional<std::int32_t> total_laps;
     std::optional<float> fraction;
     std::optional<std::int32_t> laps_to_begin;
-    bool is_over = false;  // the winner is home
+    bool is_over = false;       // the winner is home
+    std::uint32_t session = 0;  // as the tower has it, also while nobody has a place
 };
 constexpr auto description(Of<RaceProgressData>) {
     using R = RaceProgressData;
     return record("RaceProgressData", field<&R::elapsed_ms>(), field<&R::remaining_ms>(),
                   field<&R::leader_lap>(), field<&R::total_laps>(), field<&R::fraction>(),
-                  field<&R::laps_to_begin>(), field<&R::is_over>());
+                  field<&R::laps_to_begin>(), field<&R::is_over>(), field<&R::session>());
 }
 
 struct FlagStatusData {

@@ -514,6 +514,26 @@ TEST_F(Calls, remember_who_is_disqualified_behind_a_gap) {
     EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
 }
 
+// Race control decides when it has seen the pictures: often with the next race on its grid.
+TEST_F(Calls, forget_a_verdict_in_the_next_race_and_in_another_game) {
+    start_race();
+    car(2).car_number = "2";
+    run_until(200);
+    calls.penalty_published({.id = "a", .race_number = "2", .command = "disqualified"});
+    run_until(210);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(2)));
+    race.tick.game = names::GameKind::LMU;
+    race.tick.now = 0;
+    run_until(215);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
+
+    race.frame.signs.session = 2;
+    clock_ms = -33;
+    calls.penalty_published({.id = "b", .race_number = "2", .command = "disqualified"});
+    run_until(1);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
+}
+
 TEST_F(Calls, the_podium_before_a_lapped_car) {
     start_race();
     enter_cars(30);

@@ -84,7 +84,7 @@ export const samplesIn = (find: (key: string) => string | undefined): Feeds => (
   focus_driver: cars[4]!,
   battle_box: { focused_driver: cars[4]!, ahead: { ...cars[3]!, gap: 0.8, gap_trend: "closing", is_fight: true }, behind: { ...cars[5]!, gap: 2.4, gap_trend: "extending", is_fight: false } },
   driver_comparison: { front: cars[1]!, back: cars[2]!, gap_ms: 642, gain_ms: 310, is_fight: true },
-  race_progress: { elapsed_ms: 2_470_000, remaining_ms: 1_130_000, leader_lap: 18, total_laps: null, fraction: 0.69, laps_to_begin: 8, is_over: false },
+  race_progress: { elapsed_ms: 2_470_000, remaining_ms: 1_130_000, leader_lap: 18, total_laps: null, fraction: 0.69, laps_to_begin: 8, is_over: false, session: 1 },
   live_telemetry: { speed: 212, rpms: 6100, throttle: 0.9, brake: 0, gear: 5 },
   broadcast_marquee: { entries: cars, session_type: 10, ad_text: "", scroll_speed: "medium", show_ad: false },
   pit_tracker: { recent: cars.slice(6, 10), predicted: cars.slice(0, 3), window_open: true, window_left_ms: 412_000 },

@@ -4,11 +4,16 @@ import type { Feeds } from "../overlays/kit";
 import { sessionWatch } from "./session";
 
 const race = (session: number, elapsed_ms: number | null = null) =>
-  ({ timing_tower: { track_name: "Spa", session_type: 10, session }, race_progress: { elapsed_ms } }) as Feeds;
+  ({ timing_tower: { track_name: "Spa", session_type: 10, session }, race_progress: { elapsed_ms, session } }) as Feeds;
 
 test("a race that begins anew is another session, and a moment without a field is none", () => {
   const told = [race(1), race(1), { timing_tower: null } as Feeds, race(1), race(2), race(2)].map(sessionWatch());
   expect(told).toEqual([false, false, false, false, true, false]);
+});
+
+test("a session is another one before anybody has a place in it", () => {
+  const told = [race(1), { timing_tower: null, race_progress: { session: 2 } } as Feeds, race(2)].map(sessionWatch());
+  expect(told).toEqual([false, true, false]);
 });
 
 test("a program that has started anew shows the same race by its clock", () => {

@@ -5,7 +5,7 @@ import type { Feeds } from "../overlays/kit";
 export function sessionWatch() {
   let known: { track?: string | null; kind?: number | null; session?: number; clock?: number | null } = {};
   return ({ timing_tower: tower, race_progress: progress }: Feeds) => {
-    const now: typeof known = { track: tower?.track_name || null, kind: tower?.session_type, session: tower?.session, clock: progress?.elapsed_ms };
+    const now: typeof known = { track: tower?.track_name || null, kind: tower?.session_type, session: progress?.session ?? tower?.session, clock: progress?.elapsed_ms };
     const changed = (key: keyof typeof known) => now[key] != null && known[key] != null && now[key] !== known[key];
     // Each run of the program counts its sessions anew. Behind a restart the clock tells whether it is still the same one.
     const hasRestarted = (now.session ?? Infinity) < (known.session ?? 0);
