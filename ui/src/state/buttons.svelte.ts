@@ -1,5 +1,8 @@
+import { createSubscriber } from "svelte/reactivity";
+
 import type { ButtonAction, PttButtonBinding } from "../bridge/contract";
 import { type Answer, program } from "../bridge/program";
+import { every } from "./every";
 import { text, texts } from "./texts.svelte";
 import { toasts } from "./toasts.svelte";
 
@@ -45,20 +48,17 @@ export const capture = new Capture();
 
 // Both the wheel and the button box have a "Button 4".
 class Controllers {
-  #names = $state.raw<Answer<"get_controller_names">>([]);
-  #asking: Promise<void> | undefined;
+  #names = $state.raw<Answer<"get_controller_names">>();
+  #look = () => program.get_controller_names().then((names) => (this.#names = names), () => {});
+  #follow = createSubscriber(() => every(2000, this.#look));
 
-  ask = () =>
-    (this.#asking ??= program
-      .get_controller_names()
-      .then((names) => void (this.#names = names), () => {})
-      .finally(() => (this.#asking = undefined)));
-
-  // Nothing for a key, and for a device that has not been there since the start.
-  nameOf = (button: Button) =>
-    button !== "Disabled" && "Gamepad" in button
-      ? this.#names.find(({ device_id }) => device_id === button.Gamepad.device_id)?.name
-      : undefined;
+  // Nothing for a key
+  nameOf(button: Button) {
+    if (button === "Disabled" || !("Gamepad" in button)) return undefined;
+    this.#follow();
+    const isIts = ({ device_id }: { device_id: number }) => device_id === button.Gamepad.device_id;
+    return this.#names && (this.#names.find(isIts)?.name ?? text("button.not_connected"));
+  }
 }
 export const controllers = new Controllers();
 

@@ -66,6 +66,15 @@ test("two buttons of one number are told apart by their devices", patiently, asy
   expect(shown("Coaching on/off")).not.toMatch(/FANATEC|Box/);
 });
 
+test("a button whose wheel is not there says so until it comes", patiently, async () => {
+  let names: typeof rig.get_controller_names = [];
+  await open({ get_controller_names: () => names });
+  const shown = () => screen.getByRole("group", { name: "Push to talk" }).textContent;
+  await expect.poll(shown).toContain("Not connected Button 4");
+  names = rig.get_controller_names;
+  await expect.poll(shown, { timeout: 5000 }).toContain("FANATEC");
+});
+
 test("a stored pedal finds its device by name, wherever that stands now", patiently, async () => {
   localStorage.setItem("pedal.brake", pedalsSetUp["pedal.brake"]);
   localStorage.setItem("pedal.throttle", "{broken");
