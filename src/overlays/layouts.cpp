@@ -48,10 +48,14 @@ LayoutEditorState Layouts::editor_state() const {
     LayoutEditorState state{config.telemetry.selected_game,
                             settings::active_layout_key(config),
                             {},
+                            {},
                             config.ui.always_display_overlays,
+                            windows_.hidden_by_hotkey(),
                             config.ui.overlays,
                             {}};
     for (const auto& [key, layout] : config.ui.overlays_per_game) state.stored_layouts.push_back(key);
+    if (const std::string live = live_layout(config); has_own_choice_ && live != state.active_layout)
+        state.live_layout = live;
     const auto game = names::game_id_from_str(state.active_layout.substr(0, state.active_layout.find(':')));
     for (const Overlay& overlay : catalogue())
         if (overlay.edition == edition_ && (!game || overlay.is_offered_by(*game)))
@@ -133,15 +137,20 @@ Result<> Layouts::apply_always_display_overlays(bool on) {
 }
 
 void Layouts::note_live_session(Session session) {
-    if (*live_session_.get() != session) has_own_choice_ = false;
+    const bool has_begun = *live_session_.get() != session;
     live_session_.set(std::move(session));
+    if (has_begun && has_own_choice_.exchange(false)) windows_.tell_pages();
+}
+
+std::string Layouts::live_layout(const Config& config) const {
+    const auto session = live_session_.get();
+    return settings::layout_key_for(config, config.telemetry.selected_game, *session);
 }
 
 void Layouts::show_live_layout() {
     if (!windows_.layout_ready()) has_own_choice_ = false;  // the game has just been connected
     const auto config = settings_.get();
-    const auto session = live_session_.get();
-    const std::string key = settings::layout_key_for(*config, config->telemetry.selected_game, *session);
+    const std::string key = live_layout(*config);
     if (!config->ui.always_display_overlays && !has_own_choice_)
         if (const auto switched = switch_overlay_layout_and_apply(key); !switched)
             log_info("[OVERLAY] Failed to switch layout to {}: {}", key, switched.error().text);

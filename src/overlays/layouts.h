@@ -24,15 +24,16 @@ constexpr auto description(Of<OverlayLook>) {
 struct LayoutEditorState {
     std::string selected_game, active_layout;
     std::vector<std::string> stored_layouts;
-    bool positioning = false;
+    std::optional<std::string> live_layout;  // the session's, while the driver's choice is shown in its place
+    bool positioning = false, hidden_by_hotkey = false;
     settings::OverlaysConfig overlays;
     std::vector<std::string> available;  // in this edition, with the layout's game
 };
 constexpr auto description(Of<LayoutEditorState>) {
     using R = LayoutEditorState;
     return record("LayoutEditorState", field<&R::selected_game>(), field<&R::active_layout>(),
-                  field<&R::stored_layouts>(), field<&R::positioning>(), field<&R::overlays>(),
-                  field<&R::available>());
+                  field<&R::stored_layouts>(), field<&R::live_layout>(), field<&R::positioning>(),
+                  field<&R::hidden_by_hotkey>(), field<&R::overlays>(), field<&R::available>());
 }
 
 class Layouts {
@@ -65,6 +66,7 @@ private:
     Result<> edit(std::string_view name,
                   const std::function<void(const Overlay&, settings::Config&)>& change);
     Result<> switch_overlay_layout_and_apply(const std::string& key);
+    [[nodiscard]] std::string live_layout(const settings::Config& config) const;
 
     settings::SettingsStore& settings_;
     WindowManager& windows_;

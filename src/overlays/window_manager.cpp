@@ -56,7 +56,7 @@ void WindowManager::settings_changed(const settings::SettingsChange& change) {
     if (!positioning) editor_wanted_ = false;
     if (positioning != before->ui.always_display_overlays)
         always_display_overlays_changed.emit(emit_, positioning);
-    settings::overlay_settings_update.emit(emit_, now->ui.overlays);
+    tell_pages();
     refresh();
 }
 
@@ -76,8 +76,13 @@ void WindowManager::restore_overlays_after_pause() {
 }
 
 void WindowManager::hide_by_hotkey(bool hidden) {
-    hidden_by_hotkey_ = hidden;
+    const bool has_changed = hidden_by_hotkey_.exchange(hidden) != hidden;
     refresh();
+    if (has_changed) tell_pages();
+}
+
+void WindowManager::tell_pages() const {
+    settings::overlay_settings_update.emit(emit_, settings_.get()->ui.overlays);
 }
 
 std::size_t WindowManager::windows_to_show() const {

@@ -30,6 +30,7 @@ public:
     void restore_overlays_on_reconnect();
     void restore_overlays_after_pause();
     void hide_by_hotkey(bool hidden);
+    void tell_pages() const;  // to look again at what is shown
     void set_ctrl_positioning(bool held);
     void emit_layout_ready(bool ready);
     // It is open while this holds and positioning mode is on.

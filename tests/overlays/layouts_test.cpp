@@ -38,9 +38,11 @@ TEST_F(LayoutsTest, a_choice_stays_until_another_session_begins) {
     EXPECT_EQ(shown_in("practice"), "acc:race") << "and is not done when he has moved one";
     EXPECT_EQ(shown_in("qualifying"), "acc");
     EXPECT_EQ(shown_in("race"), "acc:race");
+    EXPECT_EQ(layouts.editor_state().live_layout, std::nullopt);
 
     ASSERT_TRUE(layouts.choose("acc", {}));
     EXPECT_EQ(shown_in("race"), "acc");
+    EXPECT_EQ(layouts.editor_state().live_layout, "acc:race") << "the page offers the way back";
     windows.emit_layout_ready(false);  // the game is connected anew
     EXPECT_EQ(shown_in("race"), "acc:race");
 }

@@ -238,6 +238,7 @@ export const pictures: Record<string, Picture> = {
         coaching: { ...config.coaching, enabled: false },
         audio: { ...config.audio, enabled: false },
       },
+      get_layout_editor_state: { ...overlayLayout, hidden_by_hotkey: true },
     },
     told: [connected],
   },

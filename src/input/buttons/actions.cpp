@@ -8,14 +8,17 @@ namespace {
 
 using settings::Config;
 
+void show_toast(const Actions& to, std::string_view key) {
+    coaching::coaching_warning.emit(to.pages, {.message_key = fmt::format("toast.{}", key)});
+}
+
 // The pages and the loop learn of it as of any other change of the settings.
 template <class Switch>
 void toggle(const Actions& to, Action action, std::string_view toast, Switch setting) {
     bool on = false;
     const auto saved = to.settings.change([&](Config& config) { on = setting(config) = !setting(config); });
     if (!saved) log_info("[ACTION] {} save failed: {}", name_of(action), saved.error().text);
-    coaching::coaching_warning.emit(
-        to.pages, {.message_key = fmt::format("toast.{}_{}", toast, on ? "enabled" : "disabled")});
+    show_toast(to, fmt::format("{}_{}", toast, on ? "enabled" : "disabled"));
     log_info("[ACTION] {} -> {}", name_of(action), on);
 }
 
@@ -42,6 +45,7 @@ void on_toggle_overlays(const Actions& to) {
     const bool hide = !to.overlays.hidden();
     log_info("[ACTION] ToggleOverlays -> {} ({} window(s))", hide ? "hidden" : "shown",
              to.overlays.hide(hide));
+    show_toast(to, hide ? "overlays_hidden" : "overlays_shown");
 }
 
 void on_toggle_positioning_mode(const Actions& to) {

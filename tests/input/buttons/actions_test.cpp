@@ -71,11 +71,13 @@ TEST_F(ActionsTest, each_reaches_what_it_works) {
     EXPECT_THAT(tap(Action::request_race_update), ElementsAre("race update", "race-update-requested null"));
     EXPECT_THAT(tap(Action::position_overlays), ElementsAre("unlock true", "unlock false"));
     EXPECT_THAT(tap(Action::toggle_positioning_mode), ElementsAre("positioning true"));
-    tap(Action::toggle_overlays);
+    EXPECT_THAT(tap(Action::toggle_overlays),
+                ElementsAre(R"(coaching-warning {"message_key":"toast.overlays_hidden"})"));
     hidden = false;  // the game came back
     tap(Action::toggle_overlays);
     EXPECT_EQ(log.count("[ACTION] ToggleOverlays -> hidden (3 window(s))"), 2);
-    tap(Action::toggle_overlays);
+    EXPECT_THAT(tap(Action::toggle_overlays),
+                ElementsAre(R"(coaching-warning {"message_key":"toast.overlays_shown"})"));
     EXPECT_FALSE(hidden);
 
     ready = false;

@@ -75,6 +75,19 @@ test("a voice without volume and a coach without topics count as turned off", as
   expect(screen.getAllByRole("link", { name: "Change" }).map((link) => link.getAttribute("href"))).toEqual(["/settings/coaching", "/settings/voice"]);
 });
 
+test("overlays that their key has hidden are switched on from here", async () => {
+  let hidden_by_hotkey = true;
+  const { page, tell } = await open({
+    get_telemetry: frame,
+    get_layout_editor_state: () => ({ hidden_by_hotkey }) as never,
+    restore_overlay_windows: () => ((hidden_by_hotkey = false), null),
+  });
+  await expect.poll(page).toContain("Overlays Hidden with your hotkey.");
+  screen.getByRole("button", { name: "Turn on" }).click();
+  tell("overlay-settings-update", {} as never);
+  await expect.poll(page).not.toContain("hotkey");
+});
+
 test("the map has the car where it drives, also when the game tells only metres", async () => {
   vi.stubGlobal("ResizeObserver", class { observe() {} unobserve() {} });
   vi.spyOn(Element.prototype, "clientWidth", "get").mockReturnValue(300);
