@@ -1,6 +1,7 @@
 #include "ai_coach/answers/live_facts.h"
 #include "base/numbers.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/fuel_tracker.h"
 #include "driving/laps/laps_to_go.h"
@@ -64,6 +65,8 @@ PitAdvice pit_advice(const LiveFacts& live, const SessionSummary& facts) {
     if (is_last_lap(live))
         return {lasts(live.driving.fuel) ? "Race ending, no pit stop needed"
                                          : "Last lap, too late for a stop, only saving helps"};
+    if (driving::pit_lane_is_closed(live.frame, live.driving.standings))
+        return {"Pit lane closed behind the safety car, stay out"};
     if (!plan.called_in_for.empty())
         return {fmt::format("Called in for {}, pit this lap", plan.called_in_for), plan.stop_lap, true};
     if (const auto stop = mandatory_stop(live, fuel.laps)) return *stop;
@@ -227,9 +230,11 @@ std::optional<SessionSummary::Stop> next_stop(const LiveFacts& live, const Sessi
 
     const driving::FuelStopPlan& plan = live.driving.fuel_stop;
     const std::int32_t now = frame.lap_number;
+    const bool is_closed = driving::pit_lane_is_closed(frame, live.driving.standings);
+    const auto at_once = [&](Stop::Kind kind) { return Stop{is_closed ? lane_closed : kind}; };
     auto latest = plan.kind == Plan::stop ? std::optional(plan.stop_lap) : std::nullopt;
     if (const auto owed = owed_stop(live)) {
-        if (owed->chances == 1) return Stop{owed->ends_stint ? this_lap : last_chance};
+        if (owed->chances == 1) return at_once(owed->ends_stint ? this_lap : last_chance);
         const std::int32_t last = now + owed->chances - 1;
         latest = std::min(latest.value_or(last), last);
     } else if (const auto window = driving::stop_window_to_come(frame, live.driving.pace,
@@ -237,7 +242,7 @@ std::optional<SessionSummary::Stop> next_stop(const LiveFacts& live, const Sessi
                window && latest.value_or(window->first_lap) >= window->first_lap) {
         return Stop{opens_later, window->first_lap};
     }
-    if (latest) return *latest > now ? Stop{by_lap, *latest} : Stop{this_lap};
+    if (latest) return *latest > now ? Stop{by_lap, *latest} : at_once(this_lap);
     const bool gets_home = fuel.to_the_end == ToTheEnd::lasts
                            || (plan.kind == Plan::no_stop && fuel.to_the_end != ToTheEnd::needs_stop);
     return gets_home && !driving::owes_stop(frame.session) ? std::optional(Stop{not_for_fuel}) : std::nullopt;

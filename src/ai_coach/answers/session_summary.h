@@ -61,6 +61,7 @@ struct SessionSummary {
             this_lap,
             last_chance,  // for the mandatory one
             opens_later,  // its window, on `lap`
+            lane_closed,  // else it would be this lap
             too_late,     // it is the last lap
         };
         Kind kind = Kind::not_for_fuel;

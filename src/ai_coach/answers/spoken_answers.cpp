@@ -198,6 +198,7 @@ std::optional<std::string> stop_answer(const Summary& session, const Texts& text
         case this_lap: return texts.translate("radio.pit_call");
         case last_chance: return texts.translate("pitwin.mandatory_last_lap");
         case opens_later: return texts.translate("voice.stop_opens", {{"lap", lap}});
+        case lane_closed: return texts.translate("safetycar.why_closed");
         case too_late: return texts.translate("voice.laps_to_go_one");
     }
     return std::nullopt;

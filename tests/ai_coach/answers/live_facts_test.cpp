@@ -215,6 +215,9 @@ TEST_F(Live, who_has_been_called_in_hears_it_again) {
     snapshot.fuel_stop.call_in(frame.lap_number, "a puncture");
     EXPECT_EQ(facts().stop, SessionSummary::Stop{SessionSummary::Stop::Kind::this_lap});
     EXPECT_THAT(facts().race_strategy, HasSubstr("Called in for a puncture, pit this lap"));
+    frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+    EXPECT_EQ(facts().stop, SessionSummary::Stop{SessionSummary::Stop::Kind::lane_closed});
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Pit lane closed"));
 }
 
 TEST_F(Live, a_stop_for_fuel_has_its_amount) {

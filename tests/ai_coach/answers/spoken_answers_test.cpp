@@ -201,6 +201,7 @@ TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {
         {Stop{by_lap, 20}, "You need to pit by lap 20."},
         {Stop{last_chance}, "Last chance for the mandatory stop. Box now!"},
         {Stop{opens_later, 17}, "The window for your mandatory stop opens on lap 17."},
+        {Stop{lane_closed}, "Pit lane is closed. Stay out."},
         {Stop{too_late}, "This is the last lap."},
     };
     for (const auto& [stop, expected] : cases) EXPECT_EQ(answer(stop), expected);

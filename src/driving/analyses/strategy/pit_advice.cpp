@@ -48,13 +48,12 @@ bool has_use_for_stop(const Tick& tick) {
 
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
 
-bool pit_lane_is_closed(const Tick& tick) {
-    const auto rule = tick.frame.session.pit_lane;
+bool pit_lane_is_closed(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings) {
+    const auto rule = frame.session.pit_lane;
     if (rule != PitLaneRule::LeadLapOnly) return rule == PitLaneRule::Closed;
-    const auto& cars = tick.standings.opponents;
+    const auto& cars = standings.opponents;
     const auto leader = std::ranges::find(cars, 1, &OpponentData::race_position);
-    return tick.standings.player_position != 1
-           && (leader == cars.end() || tick.frame.lap_number < leader->lap_number);
+    return standings.player_position != 1 && (leader == cars.end() || frame.lap_number < leader->lap_number);
 }
 
 PitAdvice pit_advice(const Tick& tick) {

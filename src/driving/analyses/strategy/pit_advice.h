@@ -20,7 +20,11 @@ struct PitAdvice {
 // What it costs cannot be won back before the race ends.
 [[nodiscard]] bool is_too_late_for_stop(const Tick& tick);
 
-[[nodiscard]] bool pit_lane_is_closed(const Tick& tick);
+[[nodiscard]] bool pit_lane_is_closed(const telemetry::TelemetryData& frame,
+                                      const telemetry::SessionOpponents& standings);
+[[nodiscard]] inline bool pit_lane_is_closed(const Tick& tick) {
+    return pit_lane_is_closed(tick.frame, tick.standings);
+}
 
 // " Pit entry in 400 meters."; empty when it is far, behind, or not known yet
 [[nodiscard]] std::string way_to_pits(const Tick& tick);
