@@ -47,6 +47,8 @@ std::string damage_text(const TelemetryData& frame, const names::Game& game, con
     if (frame.repairs != none)
         return texts.translate(frame.repairs == required ? "incident.repairs_required"
                                                          : "incident.repairs_would_help");
+    const bool hides_car = frame.is_out_of_car() && !frame.fuel.is_told() && !frame.share_of_tank;
+    if (hides_car) return texts.translate(not_told);
     constexpr float scratched = 1;
     std::string text = hurt_parts(frame, texts);
     if (text.empty())

@@ -64,8 +64,11 @@ void fill_controls(TelemetryData& frame, const Row& row) {
         frame.abs = acts ? 1.0F : 0.0F;
     }
     frame.p2p_active = row.flag("PushToPass");
+}
+
+void fill_flags(TelemetryData& frame, const Row& row) {
     constexpr std::int32_t black_flag = 0x10000, repair_flag = 0x100000;
-    const std::int32_t flags = row.whole("SessionFlags");
+    const std::int32_t flags = row.whole("SessionFlags"), warnings = row.whole("EngineWarnings");
     constexpr std::int32_t disqualified = 0x20000;  // nothing is left to be served
     frame.penalty_type = (flags & (black_flag | disqualified)) == black_flag ? 1 : 0;
     tell_penalty(frame, (flags & disqualified) != 0);
@@ -229,6 +232,7 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     if (frame.is_in_pit) fill_tyres(frame, row);
     fill_chassis(frame, row);
     fill_speed(frame, row);
+    fill_flags(frame, row);
     if (!drives) return frame;  // the game tells no more while a team-mate drives, and 0 of an empty car
     fill_controls(frame, row);
     const float fuel = row.real("FuelLevel");

@@ -44,6 +44,9 @@ TEST(ToldByGame, damage_by_what_it_means) {
               "Some aero damage. Careful in fast corners.");
     EXPECT_EQ(told(GameKind::IRacing, {.repairs = telemetry::Repairs::required}),
               "Your car needs repairs. You have to come in.");
+    EXPECT_EQ(told(GameKind::IRacing, {.game_session_status = telemetry::GameSessionStatus::MenuOrInactive}),
+              "This game doesn't tell me that.")
+        << "a team-mate drives";
 }
 
 TEST(ToldByGame, rain_now_and_as_far_as_the_forecast_goes) {

@@ -112,14 +112,16 @@ TEST_F(IracingFrame, a_lap_has_one_number_from_line_to_line) {
     }
 }
 
-TEST_F(IracingFrame, shows_how_fast_a_team_mate_drives) {
+TEST_F(IracingFrame, shows_how_fast_a_team_mate_drives_and_what_he_has_to_serve) {
     values.set("IsOnTrack", false);
     values.set("Speed", 63.6F);
     values.set("Gear", 5);
     values.set("RPM", 6292.0F);
+    values.set("SessionFlags", 0x10000);
     EXPECT_NEAR(frame().speed, 229, 0.1);
     EXPECT_EQ(frame().gear, 5);
     EXPECT_EQ(frame().rpms, 6292);
+    EXPECT_EQ(frame().penalty, Penalty::to_serve);
     EXPECT_TRUE(frame().is_in_pit);
 }
 
