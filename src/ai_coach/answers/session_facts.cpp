@@ -232,7 +232,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
 
     auto frame = from.last_frame.get()->frame;
     const auto is_wet = frame ? std::optional(frame->is_wet()) : std::nullopt;
-    if (!frame) frame = std::make_shared<telemetry::TelemetryData>();
+    if (!frame) frame = std::make_shared<telemetry::TelemetryData>(telemetry::TelemetryData{.gear = -1});
     auto driving = from.coaching.driving.get();
     const bool is_in_replay = frame->game_session_status == telemetry::GameSessionStatus::Replay;
     if (frame->is_out_of_car()) driving = seen_from_outside(*driving, *frame);

@@ -191,6 +191,15 @@ TEST_F(SessionFacts, stay_when_the_session_is_over) {
     EXPECT_THAT(answer({status}), HasSubstr("1:30.6"));
 }
 
+TEST_F(SessionFacts, what_the_game_does_not_tell_in_the_menus_is_no_no) {
+    drive_three_laps();
+    ASSERT_NE(facts()->damage, "");
+    last_frame.set(telemetry::LastFrame{});
+    const SessionSummary known = gather_facts(sources, {}).value().value();
+    EXPECT_EQ(known.penalty + known.damage + known.rain, "");
+    EXPECT_FALSE(known.to_go.is_untold);
+}
+
 TEST_F(SessionFacts, on_a_races_second_lap_there_is_only_the_first) {
     frame.session.session_type = telemetry::session_type::race;
     frame.lap_number = 1;
