@@ -147,12 +147,14 @@ Result<std::string> filled(std::string_view prompt, const Values&... values) {
 
 Result<std::string> build_session_summary_prompt(const SessionSummary& session, std::string_view language) {
     using fmt::arg;
-    const char* invalid = session.last_lap_is_invalid ? " (INVALIDATED, this lap does not count)" : "";
+    const char* note = session.last_lap_is_invalid ? " (INVALIDATED, this lap does not count)"
+                       : session.last_lap_is_slow  ? " (a stop, the safety car or a mishap: no measure)"
+                                                   : "";
     return filled(
         session_prompt, arg("language", language_instruction(language)), arg("time", session.time_of_day),
         arg("minutes", is_known(session.minutes) ? fmt::format("{:.0f}", session.minutes) : "--"),
         arg("track", short_name(session.track)), arg("session", short_name(session.session)),
-        arg("laps", session.laps), arg("last_lap", lap_seconds_or_dash(session.last_lap) + invalid),
+        arg("laps", session.laps), arg("last_lap", lap_seconds_or_dash(session.last_lap) + note),
         arg("personal_best", lap_seconds_or_dash(session.personal_best)), arg("delta", delta_text(session)),
         arg("sectors", sector_line(session)), arg("sections", sections(session)),
         arg("recent_coaching", recent_coaching(session)), arg("notes", notes(session)));

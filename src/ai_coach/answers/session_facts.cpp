@@ -76,6 +76,18 @@ database::LapData last_counted_lap(const std::vector<database::LapData>& laps) {
     return first ? *first : database::LapData{.is_valid = true};
 }
 
+// In a race he has driven that one, too: with a stop, say, or behind the safety car.
+void add_slow_lap(Summary& facts, const std::vector<database::LapData>& laps) {
+    const auto last = std::find_if(laps.rbegin(), laps.rend(),
+                                   [](auto& lap) { return lap.is_completed && lap.lap_time > 0; });
+    if (last == laps.rend() || last->lap_number <= facts.laps) return;
+    facts.laps = last->lap_number;
+    facts.last_lap = seconds(last->lap_time);
+    facts.last_lap_is_invalid = !last->is_valid;
+    facts.last_lap_is_slow = true;
+    facts.sectors.reset();
+}
+
 using History = std::vector<database::SessionLapTimes>;
 
 // A new best is stored at once, and nothing is quicker than itself.
@@ -88,8 +100,8 @@ float best_without_last_lap(History history, float last_lap) {
 
 Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, const History& history) {
     const database::Layout layout{live.frame.track_layout};
-    const auto lap =
-        last_counted_lap(TRY(stored.read("session laps", database::get_session_laps, stored.session)));
+    const auto laps = TRY(stored.read("session laps", database::get_session_laps, stored.session));
+    const auto lap = last_counted_lap(laps);
     bool was_wet = live.frame.is_wet();  // it may have begun to rain since
     if (lap.lap_id > 0)
         was_wet = std::get<1>(
@@ -110,6 +122,7 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, c
     if (live.frame.sectors == telemetry::Sectors::the_games)
         facts.sectors = {sector(lap.sector_1, best.best_sector_1), sector(lap.sector_2, best.best_sector_2),
                          sector(lap.sector_3, best.best_sector_3)};
+    if (live.frame.session.is_race()) add_slow_lap(facts, laps);
 
     if (const auto even =
             TRY(stored.read("consistency metrics", database::get_consistency_metrics, stored.session)))

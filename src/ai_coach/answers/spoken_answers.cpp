@@ -72,6 +72,8 @@ std::string status_answer(const Summary& session, const Texts& texts) {
     if (session.last_lap_is_invalid)
         return sentences(
             {texts.translate("voice.status_invalidated", {{"lap", lap_time(session.last_lap)}}), best});
+    if (session.last_lap_is_slow)
+        return sentences({texts.translate("voice.last_lap", {{"lap", lap_time(session.last_lap)}}), best});
     return sentences({pace_sentence(session, texts), weakest_sector_sentence(session, texts)});
 }
 

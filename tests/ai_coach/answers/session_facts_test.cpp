@@ -210,6 +210,16 @@ TEST_F(SessionFacts, on_a_races_second_lap_there_is_only_the_first) {
         << "from the grid";
 }
 
+TEST_F(SessionFacts, of_a_race_the_last_lap_may_be_a_slow_one) {
+    frame.session.session_type = telemetry::session_type::race;
+    drive_three_laps();
+    drive_lap({30'000, 30'000, 90'000});
+    drive(2);
+    EXPECT_EQ(answer({status}), "Your last lap was 2:30.0. Your best here is 1:30.0.");
+    frame.session.session_type = telemetry::session_type::practice;
+    EXPECT_THAT(answer({status}), HasSubstr("1:30.6")) << "one that shows his pace";
+}
+
 TEST_F(SessionFacts, of_a_race_that_a_team_mate_drives_on) {
     frame.session.session_type = telemetry::session_type::race;
     frame.session.total_race_laps = 30;
