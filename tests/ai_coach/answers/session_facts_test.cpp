@@ -208,6 +208,12 @@ TEST_F(SessionFacts, on_a_races_second_lap_there_is_only_the_first) {
     drive(2);
     EXPECT_THAT(answer({status}), AllOf(HasSubstr("1:33.0"), testing::Not(HasSubstr("best"))))
         << "from the grid";
+    drive_lap({31'000, 31'000, 33'000});
+    drive(2);
+    EXPECT_EQ(answer({status}), "1:35.0. That's 2.0s off your best of 1:33.0.") << "a spin";
+    drive_lap({30'000, 30'000, 31'000});
+    drive(2);
+    EXPECT_THAT(answer({status}), HasSubstr("2.00s"));
 }
 
 TEST_F(SessionFacts, of_a_race_the_last_lap_may_be_a_slow_one) {
