@@ -8,7 +8,11 @@ coaching::Speaker speaker_of(Voice& voice) {
     const auto synthesize = [&voice](const coaching::SpokenLine& line) -> Result<Clip> {
         const auto slot = voice.engine.try_lock_for(longest_wait_for_engine);
         if (!slot) return fail("TTS engine busy (15s timeout)");
-        if (!*slot) return fail("TTS engine not initialized");
+        if (!*slot) {
+            const bool is_coming = voice.status().state == VoiceStatus::State::loading;
+            return fail_with(is_coming ? coaching::voice_busy : coaching::no_voice,
+                             "TTS engine not initialized");
+        }
         return (*slot)->synthesize({.text = line.text,
                                     .voice = line.voice,
                                     .language = line.language,

@@ -87,6 +87,7 @@ TEST_F(Speaking, an_announcement_does_not_wait_for_the_engine) {
     EXPECT_EQ(heard(4, 0), "<en>");
     EXPECT_TRUE(voice.set_enabled(false));
     EXPECT_EQ(announce(voice, {"Go."}).error().code, no_engine);
+    EXPECT_EQ(speaker_of(voice).synthesize({}).error().code, coaching::no_voice);
     EXPECT_EQ(voice.status().state, VoiceStatus::State::unloaded);
 }
 

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "coaching/queue/core_access.h"
 #include "coaching/queue/lines.h"
+#include "coaching/queue/segment_loop/presynthesis.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 
 namespace coaching {
@@ -179,7 +180,9 @@ private:
         lock().log->error(
             fmt::format("TTS synthesis failed: {} | msg: {}", error.text, first_characters(line_.text, 60)));
         send_tip(queue(), TipSkipped{line_.line_id, "voice_failed"});  // he has heard nothing of it
-        refuse("loop_audio_unacknowledged");
+        if (error.code != no_voice) return refuse("loop_audio_unacknowledged");
+        if (is_current() && is_segment_line(queue().current->line))
+            confirm_segment_line(queue());  // he reads it
     }
 
     // The audio output will not report the end of this line.

@@ -31,7 +31,7 @@ struct SpokenLine {
 
 // The voice, in two steps: between them the queue is asked whether the line is still wanted.
 struct Speaker {
-    std::function<Result<Sound>(const SpokenLine& line)> synthesize;
+    std::function<Result<Sound>(const SpokenLine& line)> synthesize;  // the error `no_voice`: it is read
     // Never waits. `played` learns whether the sound began. False: there is no audio output any more.
     std::function<bool(const Sound& sound, std::optional<Sender<bool>> played)> play;
     std::chrono::milliseconds longest_wait_for_answer{3000};

@@ -359,6 +359,20 @@ TEST_F(SegmentLoop, a_line_counts_when_it_was_heard) {
     EXPECT_THAT(queue.lock()->segment_loop.memory.heard, IsEmpty());
 }
 
+TEST_F(SegmentLoop, a_line_counts_when_it_can_only_be_read) {
+    for (const int why : {0, int{voice_busy}, int{no_voice}}) {
+        speak.synthesize = [&](const SpokenLine&) -> Result<Sound> { return fail_with(why, "no sound"); };
+        begin_at(850);
+        offer(before_corner(1, "Brake later."));
+        tick();
+        const bool is_read = why == no_voice;
+        const QueueCore& core = core_of(*queue.lock());
+        EXPECT_EQ(core.current.has_value(), is_read) << why;
+        EXPECT_EQ(core.segment_loop.memory.speech_s > 0, is_read) << why;
+        EXPECT_EQ(core.segment_loop.memory.heard.contains(1), is_read) << why;
+    }
+}
+
 TEST_F(SegmentLoop, a_line_that_nobody_acknowledged_may_still_be_playing) {
     drive_to(850);
     offer(before_corner(1, "Brake later."));
