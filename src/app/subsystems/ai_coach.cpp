@@ -14,12 +14,22 @@
 namespace app {
 namespace {
 
-// Who has no voice, or wants none, reads the answer on the page.
-Result<> speak(voice::Voice& voice, const Emit& pages, const std::string& answer) {
-    const auto spoken = announce(voice, {.text = answer, .wait_for_engine = true});
+// Who has no voice, or wants none, reads it over the game.
+Result<voice::Clip> tell(const Clock& clock, Coaching& coaching, voice::Voice& voice,
+                         const std::string& words) {
+    auto spoken = announce(voice, {.text = words, .wait_for_engine = true});
+    if (!spoken && spoken.error().code == voice::no_engine)
+        coaching.unspoken_answer.set({words, clock.now() + std::chrono::seconds(10)});
+    return spoken;
+}
+
+// ... and on the page.
+Result<> answer_driver(const AppState& state, Coaching& coaching, voice::Voice& voice,
+                       const std::string& answer) {
+    const auto spoken = tell(state.clock, coaching, voice, answer);
     if (spoken) return {};
     if (spoken.error().code != voice::no_engine) return voice::not_spoken(spoken.error());
-    coaching::coaching_warning.emit(pages, {.type = "question_lost", .message = answer});
+    coaching::coaching_warning.emit(state.emit, {.type = "question_lost", .message = answer});
     return {};
 }
 
@@ -46,7 +56,8 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .texts = needs.coaching.texts,
                           .clock = state.clock},
               .free_questions = needs.language.free_questions,
-              .speak = std::bind_front(speak, std::ref(needs.voice.voice), std::cref(state.emit))},
+              .speak = std::bind_front(answer_driver, std::cref(state), std::ref(needs.coaching),
+                                       std::ref(needs.voice.voice))},
       electronics{.store = needs.storage.store->write,
                   .queue = *needs.coaching.queue,
                   .texts = needs.coaching.texts,
@@ -65,9 +76,10 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
            .has_model =
                [&state] { return state.modules.get<ai_coach::ModelInstaller>().speech_info().installed; },
            .say =
-               [&voice = needs.voice.voice, &texts = needs.coaching.texts](std::string_view key) {
-                   std::string words = texts.translate(key);
-                   if (const auto spoken = announce(voice, {.text = words, .wait_for_engine = true}); !spoken)
+               [&clock = state.clock, &coaching = needs.coaching,
+                &voice = needs.voice.voice](std::string_view key) {
+                   std::string words = coaching.texts.translate(key);
+                   if (const auto spoken = tell(clock, coaching, voice, words); !spoken)
                        log_info("{}", voice::not_spoken(spoken.error()).value().text);
                    return words;
                }}) {

@@ -10,6 +10,11 @@ struct MessageQueue;
 
 namespace app {
 
+struct UnspokenAnswer {
+    std::string text;
+    Instant until;
+};
+
 // The words, the queue of lines, and the list that the driver can read of them.
 struct Coaching {
     Coaching(AppState& state, settings::SettingsStore& settings, Storage& storage);
@@ -19,6 +24,7 @@ struct Coaching {
     std::unique_ptr<coaching::CoachingLog> log;
     coaching::VoiceLink voice;
     std::shared_ptr<Guarded<coaching::MessageQueue>> queue;
+    Snapshot<UnspokenAnswer> unspoken_answer;  // there was no voice for it
     std::jthread tips_writer;
 };
 

@@ -8,6 +8,15 @@
 namespace app {
 namespace {
 
+std::optional<coaching::CoachingMessage> line_to_read(const Coaching& coaching, Instant now) {
+    const auto queue = coaching.queue->try_lock();
+    if (!queue) return std::nullopt;
+    if (auto line = coaching::current_line(*queue)) return line;
+    const auto answer = coaching.unspoken_answer.get();
+    if (now >= answer->until) return std::nullopt;
+    return coaching::CoachingMessage{.text = answer->text};
+}
+
 overlays::BuilderParts builder_parts(AppState& state, Overlays& own, Coaching& coaching, Game& game,
                                      Driving& driving, const Setups& setups) {
     using overlays::Overlay;
@@ -18,11 +27,7 @@ overlays::BuilderParts builder_parts(AppState& state, Overlays& own, Coaching& c
             .setup_findings = setups.findings,
             .safety_car = own.safety_car,
             .hooks = own.hooks,
-            .current_line =
-                [&coaching] {
-                    const auto queue = coaching.queue->try_lock();
-                    return queue ? coaching::current_line(*queue) : std::nullopt;
-                },
+            .current_line = [&state, &coaching] { return line_to_read(coaching, state.clock.now()); },
             .emit = state.emit,
             .visible = [&own] { return own.windows.visible(); },
             .send = [&state](const Overlay& overlay, EventName event,
