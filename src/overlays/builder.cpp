@@ -81,6 +81,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
                            finish.finished());
     finish.step(field, tick.at);
     memory_.session.laps_after_zero.step(field, frame.session);
+    follow_stewards(field, memory_.session.disqualified, finish.finished());
     race_clock_.step(frame.session);
     const Moment now{tick,
                      frame,

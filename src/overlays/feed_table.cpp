@@ -70,7 +70,7 @@ auto radar(Now now, Kept kept) { return kept.session.radar.proximity_radar(now);
 auto bar(Now now, Kept kept) { return driver_bar(now, kept.session.delta.ms()); }
 auto tower(Now now, Kept kept) {
     return timing_tower(now, kept.session.blue_flags, kept.session.stopped,
-                        kept.session.retired.cars(now.tick.at), kept.session.disqualified);
+                        kept.session.retired.cars(now.tick.at));
 }
 auto battle(Now, Kept kept) { return kept.session.battle; }
 auto comparison(Now, Kept kept) { return kept.session.comparison; }

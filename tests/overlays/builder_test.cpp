@@ -406,6 +406,33 @@ TEST_F(Result, counts_laps_down_also_where_the_winners_place_stays_empty) {
     EXPECT_EQ(tower.entries[2].laps_behind, 1);
 }
 
+TEST_F(Result, has_whom_the_stewards_have_disqualified_last_also_when_he_has_left) {
+    hooks.commentary = [](const Moment&, const Memory&) { return std::set{1, 3}; };
+    for (const std::int32_t id : {1, 2, 3, 4}) {
+        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
+        cars().back().has_finished = false;
+    }
+    const std::vector<std::string> result{"Driver 2 +0.0", "Driver 4 +4.0", "Driver 1 +-1.0",
+                                          "Driver 3 +-1.0"};
+    run(2);
+    EXPECT_EQ(shown(), result);
+    for (const std::int32_t id : {1, 2, 3, 4}) {
+        cross_line(id);
+        run(61);
+        EXPECT_EQ(shown(), result) << id;
+    }
+    leave(1);
+    run(30);
+    EXPECT_EQ(shown(), result);
+    const auto tower = *feed<TimingTowerData>("timing_tower");
+    const auto marquee = *feed<MarqueeData>("broadcast_marquee");
+    for (const std::size_t row : {0U, 1U, 2U, 3U}) {
+        EXPECT_EQ(tower.entries[row].is_disqualified, row > 1) << row;
+        EXPECT_EQ(marquee.entries[row].is_disqualified, row > 1) << row;
+        EXPECT_EQ(marquee.entries[row].name, tower.entries[row].name);
+    }
+}
+
 TEST_F(Result, of_a_race_that_nobody_has_seen_makes_no_winner) {
     add_car(2, 2).has_finished = true;  // the first has left
     add_car(3, 3).has_finished = false;
@@ -1076,7 +1103,7 @@ TEST_F(Feeds, a_car_is_told_as_stopped_until_it_drives_on) {
 TEST_F(Feeds, the_leaderboard_marks_whom_the_stewards_have_disqualified) {
     hooks.commentary = [](const Moment&, const Memory&) { return std::set{2}; };
     for (const std::int32_t id : {1, 2, 3}) add_car(id, id);
-    run();
+    run(2);
     const auto tower = *feed<TimingTowerData>("timing_tower");
     for (const TimingTowerEntry& row : tower.entries) EXPECT_EQ(row.is_disqualified, row.id == 2) << row.id;
 }

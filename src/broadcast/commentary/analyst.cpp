@@ -127,7 +127,8 @@ std::optional<Subject> subject_of(const BoothItem& item) {
         || std::holds_alternative<Finisher>(job->what) || std::holds_alternative<Accident>(job->what))
         return {};
     const auto ref = race_event_driver_ref(job->what);
-    if (!ref) return {};
+    const auto* penalty = std::get_if<Penalty>(&job->what);
+    if (!ref || (penalty && penalty->code == PenaltyCode::disqualified)) return {};
     const auto* pass = std::get_if<Overtake>(&job->what);
     return Subject{ref->car, ref->driver, pass ? std::optional(pass->to) : std::nullopt};
 }

@@ -89,9 +89,14 @@ std::vector<GridEntry> numbered(std::vector<GridEntry> order) {
     return order;
 }
 
+std::uint16_t place_left(const overlays::Field& field, std::int32_t by_game) {
+    return static_cast<std::uint16_t>(field.place(by_game));
+}
+
 // Whoever has taken the flag keeps his place, even if he has left since.
 std::vector<GridEntry> order_at_the_line(const RaceFacts& facts) {
     std::vector<GridEntry> order = grid_entries(facts.memory.session.finish.finished());
+    for (GridEntry& entry : order) entry.position = place_left(facts.field, entry.position);
     for (GridEntry& entry : grid_entries(facts.field.cars))
         if (std::ranges::count(order, entry.car, &GridEntry::car) == 0) order.push_back(std::move(entry));
     std::ranges::stable_sort(order, {}, &GridEntry::position);
@@ -115,19 +120,17 @@ std::vector<GridEntry> qualified(std::vector<overlays::Car> cars, const Stewards
     return numbered(grid_entries(cars));
 }
 
-// With the place that the stewards' decisions leave him
 Finisher finisher_of(const GridEntry& car, const std::vector<GridEntry>& order, const Stewards& stewards) {
-    Finisher finisher{car.driver, car.car, car.position};
-    for (const GridEntry& each : order) {
-        if (stewards.has_disqualified(each.car)) {
-            if (each.position >= car.position) continue;
-            --finisher.position;
-            finisher.has_moved_up = true;
-        } else if (each.position <= car.position) {
-            finisher.is_provisional |= stewards.may_lose_places(each.car);
-        }
-    }
-    return finisher;
+    const std::uint16_t place = std::ranges::find(order, car.car, &GridEntry::car)->position;
+    const auto may_move_him = [&](const GridEntry& each) {
+        return each.position <= place && stewards.may_lose_places(each.car)
+               && !stewards.has_disqualified(each.car);
+    };
+    return {.driver = car.driver,
+            .car = car.car,
+            .position = place,
+            .is_provisional = std::ranges::any_of(order, may_move_him),
+            .has_moved_up = place < car.position};
 }
 
 }
@@ -375,8 +378,8 @@ void EventSelector::overtake(Tick& tick, const Report& report) {
     if (!places || places->from <= 0 || places->to <= 0) return;
     auto passed = if_any(clean_name(report.event.driver2_name));
     if (passed == report.driver) passed.reset();
-    tick.add(Overtake{report.driver, std::move(passed), report.car, static_cast<std::uint16_t>(places->from),
-                      static_cast<std::uint16_t>(places->to)},
+    tick.add(Overtake{report.driver, std::move(passed), report.car,
+                      place_left(tick.facts.field, places->from), place_left(tick.facts.field, places->to)},
              report.time(), of_the_moment);
 }
 

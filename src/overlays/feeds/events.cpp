@@ -4,6 +4,8 @@
 #include "base/row_for.h"
 #include "base/text.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 namespace overlays {
@@ -92,6 +94,10 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
             forget_passes_of(event.car_index, now.tick.at);
         const Car* other = news.driver2 ? find_passed(now.field, *news.driver2, event.car_index) : nullptr;
         const bool is_pass = other && event.event_type == telemetry::BroadcastEventType::Overtake;
+        const auto is_out = [&](std::int32_t id) { return now.field.disqualified.contains(id); };
+        if (is_pass && (is_out(event.car_index) || is_out(other->id))) continue;
+        if (const auto& places = event.places; places && !now.field.disqualified.empty())
+            news.detail = fmt::format("P{}→P{}", now.field.place(places->from), now.field.place(places->to));
         if (other) news.driver2 = name_among(now.field, *other);
         tell_apart(now.field, news);
         events_.push_front({now.tick.at, std::move(news), is_pass ? std::optional(other->id) : std::nullopt});

@@ -250,6 +250,11 @@ const Car* Field::at(std::int32_t position) const {
     return found == cars.end() ? nullptr : &*found;
 }
 
+std::int32_t Field::place(std::int32_t by_game) const {
+    const auto ahead = std::ranges::count_if(given_up, [&](std::int32_t place) { return place < by_game; });
+    return by_game - static_cast<std::int32_t>(ahead);
+}
+
 std::optional<std::int32_t> Field::interval(const Car& car) const {
     if (car.gap_to_front_ms) return car.gap_to_front_ms;
     const Car* front = at(*car.race_position - 1);
@@ -302,6 +307,34 @@ Field field_of(const telemetry::TelemetryData& frame, const telemetry::SessionOp
         if (!spectator) measure_next(field, standings.gap_to_behind);
     }
     return field;
+}
+
+void follow_stewards(Field& field, const std::set<std::int32_t>& disqualified,
+                     const std::vector<Car>& finished) {
+    if (disqualified.empty() || field.cars.empty()) return;
+    const auto counts = [&](const Car& car) {
+        const Car* home = find_home(finished, car);  // who has left since has another id
+        return !disqualified.contains(home ? home->id : car.id);
+    };
+    for (const Car& car : std::ranges::stable_partition(field.cars, counts)) {
+        field.disqualified.insert(car.id);
+        field.given_up.push_back(*car.race_position);
+    }
+    const Car first = field.cars.front();
+    std::int32_t last = 0;
+    for (Car& car : field.cars) {
+        if (field.disqualified.contains(car.id)) {
+            car.race_position = last + 1;
+            car.delta_to_leader_ms = car.gap_to_front_ms = car.laps_behind_leader = std::nullopt;
+        } else {
+            if (std::ranges::count(field.given_up, *car.race_position - 1) > 0) car.gap_to_front_ms.reset();
+            car.race_position = field.place(*car.race_position);
+            if (car.delta_to_leader_ms) *car.delta_to_leader_ms -= first.delta_to_leader_ms.value_or(0);
+            if (car.laps_behind_leader) *car.laps_behind_leader -= first.laps_behind_leader.value_or(0);
+        }
+        last = *car.race_position;
+    }
+    if (field.on_best_laps) compare_best_laps(field);
 }
 
 const Car* find_passed(const Field& field, std::string_view name, std::int32_t passer) {

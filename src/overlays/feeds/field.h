@@ -3,6 +3,7 @@
 #include "telemetry/frame/telemetry_data.h"
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,10 +22,14 @@ struct Field {
     bool is_result = false;     // of the race, by the game itself
     // Of a race that goes on for a while once its time is up; the leader's number
     std::optional<std::int32_t> last_lap = {};
+    std::set<std::int32_t> disqualified = {};  // by the stewards, their ids
+    std::vector<std::int32_t> given_up = {};   // places that they have by the game, and lose
 
     [[nodiscard]] const Car* focused() const;
     [[nodiscard]] const Car* at(std::int32_t position) const;
     [[nodiscard]] bool is_focused(const Car& car) const { return car.id == focused_id; }
+    // One that the game tells, without the disqualified ahead of it
+    [[nodiscard]] std::int32_t place(std::int32_t by_game) const;
     // To the car in front of it, ms
     [[nodiscard]] std::optional<std::int32_t> interval(const Car& car) const;
 };
@@ -33,6 +38,10 @@ struct Field {
 [[nodiscard]] Field field_of(const telemetry::TelemetryData& frame,
                              const telemetry::SessionOpponents& standings, bool spectator,
                              const std::vector<Car>& finished);
+
+// Who is disqualified comes last, and the others move up.
+void follow_stewards(Field& field, const std::set<std::int32_t>& disqualified,
+                     const std::vector<Car>& finished);
 
 // Games tell only the name of who was passed. Of two who share it, he is the one next to the passer.
 [[nodiscard]] const Car* find_passed(const Field& field, std::string_view name, std::int32_t passer);

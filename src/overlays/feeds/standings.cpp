@@ -51,8 +51,7 @@ std::optional<std::string> standings_gap_text(const Field& field, const Car& car
 }
 
 std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& blue_flags,
-                                            const StoppedCars& stopped, const std::vector<Car>& retired,
-                                            const std::set<std::int32_t>& disqualified) {
+                                            const StoppedCars& stopped, const std::vector<Car>& retired) {
     if (now.field.cars.empty()) return std::nullopt;
     TimingTowerData tower{.track_name = now.frame.track,
                           .entries = {},
@@ -66,7 +65,7 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
         if (!entry.gap_ms && !tower.entries.empty()) entry.gap_ms = now.field.interval(car);
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);
-        entry.is_disqualified = disqualified.contains(car.id);
+        entry.is_disqualified = now.field.disqualified.contains(car.id);
         tower.entries.push_back(std::move(entry));
     }
     for (const Car& car : retired) {
@@ -102,7 +101,7 @@ std::optional<MarqueeData> broadcast_marquee(const Moment& now) {
     for (const Car& car : now.field.cars)
         marquee.entries.push_back({*car.race_position, car.name, car.car_number, manufacturer_of(car),
                                    lap_time_text(car.best_lap_time_ms), standings_gap_text(now.field, car),
-                                   is_in_pit_lane(car)});
+                                   is_in_pit_lane(car), now.field.disqualified.contains(car.id)});
     return marquee;
 }
 

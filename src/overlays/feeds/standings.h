@@ -65,12 +65,13 @@ struct MarqueeEntry {
     std::int32_t position = 0;
     std::string name;
     std::optional<std::string> car_number, manufacturer, best_lap, gap;
-    bool in_pit = false;
+    bool in_pit = false, is_disqualified = false;
 };
 constexpr auto description(Of<MarqueeEntry>) {
     using R = MarqueeEntry;
     return record("MarqueeEntry", field<&R::position>(), field<&R::name>(), field<&R::car_number>(),
-                  field<&R::manufacturer>(), field<&R::best_lap>(), field<&R::gap>(), field<&R::in_pit>());
+                  field<&R::manufacturer>(), field<&R::best_lap>(), field<&R::gap>(), field<&R::in_pit>(),
+                  field<&R::is_disqualified>());
 }
 
 struct MarqueeData {
@@ -107,8 +108,7 @@ constexpr auto description(Of<TrackMapData>) {
 
 [[nodiscard]] std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& blue_flags,
                                                           const StoppedCars& stopped,
-                                                          const std::vector<Car>& retired,
-                                                          const std::set<std::int32_t>& disqualified);
+                                                          const std::vector<Car>& retired);
 [[nodiscard]] std::optional<StandingsData> standings(const Moment& now);
 [[nodiscard]] std::optional<MarqueeData> broadcast_marquee(const Moment& now);
 [[nodiscard]] std::optional<TrackMapData> track_map(const Moment& now, const StoppedCars& stopped);

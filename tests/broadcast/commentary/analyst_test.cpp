@@ -111,6 +111,12 @@ TEST_F(Analyst, adds_a_fact_only_from_a_newer_look) {
     EXPECT_EQ(last_word(in_practice), "follow_up: Well said.");
 }
 
+TEST_F(Analyst, compares_nobody_who_is_disqualified) {
+    see(10'000, {0, 1, 2, 3, 4, 5});
+    EXPECT_EQ(last_word(job(Penalty{driver_of(2), 2, PenaltyCode::disqualified}, 9000)),
+              "follow_up: Well said.");
+}
+
 TEST_F(Analyst, is_told_that_he_is_right_only_when_he_can_be) {
     const auto answers = [&](std::string_view pool) {
         std::map<std::string, bool> are_opinions;

@@ -1156,6 +1156,7 @@ export interface MarqueeEntry {
   best_lap: string | null;
   gap: string | null;
   in_pit: boolean;
+  is_disqualified: boolean;
 }
 export type MentalState = "calm" | "flow" | "pressing" | "hesitant" | "tilt";
 export interface MistakeRecord {
