@@ -101,6 +101,13 @@ test("what to do in a corner goes before its reason and before how it went", () 
   expect(adviceFor({ lap_number: 6 }, [why])).toBe(why);
 });
 
+test("a lap is not explained with what was said of a later fault, nor with one that was put right", () => {
+  const said = (category: string, lap_number: number) => ({ category, lap_number }) as Report["coaching_tips"][number];
+  const [early, better, gear] = [said("loop_action:L1:T1", 7), said("loop_feedback:L1:T1", 8), said("loop_action:L2:T1", 21)];
+  const explained = [4, 5, 6, 7, 9, 18, 19, 30].map((lap_number) => adviceFor({ lap_number }, [early, better, gear]));
+  expect(explained).toEqual([undefined, early, early, early, undefined, undefined, gear, gear]);
+});
+
 test("the corner that was practised is not one where only the gear was called", () => {
   const corners = [{ id: "Pouhon", number: 1 }, { id: "Les Combes", number: 2 }, { id: "Stavelot", number: 3 }] as never;
   const said = (corner_id: string, category: string, status = "played") => ({ corner_id, category, status });

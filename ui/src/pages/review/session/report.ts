@@ -72,9 +72,12 @@ export function coachedCorner({ coaching_tips }: Report, corners: Corner[]) {
   return most && most.lessons + most.calls > 0 ? most.corner : undefined;
 }
 
-// Of what was said of a corner, what to do there: of this lap, else the newest. A reason, or a
-// word on how it went, only where there is no more.
+// Of what was said of a corner, what to do there. The coach speaks of a fault up to two laps later; what he said before
+// still holds until he has told how it went. A reason, or a word on that, only where there is no more.
 export function adviceFor({ lap_number }: Pick<Lap, "lap_number">, lines: Report["coaching_tips"]) {
-  const advice = lines.filter(({ category }) => !/^loop_(why|feedback|ack)\b/.test(category ?? ""));
-  return advice.filter((line) => line.lap_number === lap_number).at(-1) ?? advice.at(-1) ?? lines.at(-1);
+  const kind = (line?: (typeof lines)[number]) => /^loop_(why|feedback|ack)\b/.exec(line?.category ?? "")?.[1];
+  const lapsLater = (line: (typeof lines)[number]) => (line.lap_number ?? NaN) - lap_number;
+  const since = lines.filter((line) => lapsLater(line) >= 0 && lapsLater(line) <= 2);
+  const before = lines.filter((line) => lapsLater(line) < 0 && kind(line) !== "why").at(-1);
+  return since.find((line) => !kind(line)) ?? (kind(before) ? undefined : before) ?? since.at(-1);
 }
