@@ -75,15 +75,16 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     if (!is_known) return;
     corner.good_exits = lost <= good ? corner.good_exits + 1 : 0;
+    std::string place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming);
     if (lost <= good) {
+        if (corner.good_exits == enough) all.get<Weaknesses>().forget(tick.track.key, "corner_exit", place);
         if (pass.lap_valid) overcome(corner, tick, lines);
         return;
     }
-    slow_exits_.push_back(
-        {.kind = "corner_exit",
-         .severity = 0.7F,
-         .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
-         .place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming)});
+    slow_exits_.push_back({.kind = "corner_exit",
+                           .severity = 0.7F,
+                           .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
+                           .place = std::move(place)});
     if (lost > poor) struggle(corner, tick);
 }
 

@@ -19,10 +19,11 @@ namespace {
 
 constexpr std::size_t most = 3;  // weaknesses, and places of each
 
-std::vector<std::string> costliest(const std::map<std::string, float>& places) {
-    std::vector<std::pair<float, std::string>> sorted;
+std::vector<std::string> costliest(const auto& places) {
+    std::vector<std::pair<double, std::string>> sorted;
     sorted.reserve(places.size());
-    for (const auto& [place, loss] : places) sorted.emplace_back(-loss, place);
+    for (const auto& [place, sum] : places)
+        if (!place.empty()) sorted.emplace_back(-sum.loss, place);
     std::ranges::sort(sorted);
     std::vector<std::string> names;
     for (auto& [loss, place] : sorted)
@@ -38,24 +39,33 @@ double gain_of(const std::vector<Weakness>& weaknesses) {
 
 }
 
-Weakness Weaknesses::Sum::per_lap(std::string_view kind, std::size_t laps) const {
+Weakness Weaknesses::per_lap(std::string_view kind, const Places& places, std::size_t laps) {
     constexpr double believable = 3;  // s a lap
-    const double each_lap = loss / static_cast<double>(laps);
+    Sum all;
+    for (const auto& [place, sum] : places) {
+        all.faults += sum.faults;
+        all.severity += sum.severity;
+        all.loss += sum.loss;
+    }
+    const double each_lap = all.loss / static_cast<double>(laps);
     return {.kind = kind,
-            .faults = faults,
-            .severity = severity / static_cast<float>(faults),
+            .faults = all.faults,
+            .severity = all.severity / static_cast<float>(std::max<std::size_t>(all.faults, 1)),
             .loss = std::min(each_lap, believable),
             .is_at_least = each_lap > believable,
             .places = costliest(places)};
 }
 
 void Weaknesses::note(const std::string& track, const Fault& fault) {
-    Sum& sum = tracks_[track].kinds[fault.kind];
+    Sum& sum = tracks_[track].kinds[fault.kind][fault.place];
     ++sum.faults;
     sum.severity += fault.severity;
     sum.loss += fault.loss;
-    if (!fault.place.empty()) sum.places[fault.place] += fault.loss;
     rank(track);
+}
+
+void Weaknesses::forget(const std::string& track, std::string_view kind, const std::string& place) {
+    if (tracks_[track].kinds[kind].erase(place) > 0) rank(track);
 }
 
 // As the corner coach and the session's report measure them
@@ -79,7 +89,7 @@ void Weaknesses::lap_done(const Tick& tick) {
 void Weaknesses::rank(const std::string& track) {
     Seen& seen = tracks_[track];
     auto ranked = worst(track, seen.shown_gain);
-    if (!ranked.empty()) seen.top = std::make_shared<const Weakness>(std::move(ranked.front()));
+    seen.top = ranked.empty() ? nullptr : std::make_shared<const Weakness>(std::move(ranked.front()));
 }
 
 void Weaknesses::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
@@ -92,8 +102,9 @@ std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<
     if (seen == tracks_.end()) return {};
     constexpr std::size_t fewest = 3;  // faults
     std::vector<Weakness> worst;
-    for (const auto& [kind, sum] : seen->second.kinds)
-        if (sum.faults >= fewest) worst.push_back(sum.per_lap(kind, seen->second.laps));
+    for (const auto& [kind, places] : seen->second.kinds)
+        if (Weakness weakness = per_lap(kind, places, seen->second.laps); weakness.faults >= fewest)
+            worst.push_back(std::move(weakness));
     std::ranges::stable_sort(worst, std::greater(), &Weakness::impact);
     worst.resize(std::min(worst.size(), most));
     const std::string& costliest_corner = seen->second.costliest_corner;

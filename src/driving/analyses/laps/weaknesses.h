@@ -46,6 +46,8 @@ public:
         std::string place;   // the name of the corner; empty: the whole lap
     };
     void note(const std::string& track, const Fault& fault);
+    // He has put it right.
+    void forget(const std::string& track, std::string_view kind, const std::string& place);
 
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
@@ -63,17 +65,16 @@ private:
         std::size_t faults = 0;
         float severity = 0;
         double loss = 0;
-        std::map<std::string, float> places;  // and the loss there
-
-        [[nodiscard]] Weakness per_lap(std::string_view kind, std::size_t laps) const;
     };
+    using Places = std::map<std::string, Sum>;
     struct Seen {
-        std::map<std::string_view, Sum> kinds;
+        std::map<std::string_view, Places> kinds;
         std::size_t laps = 1;              // with the one that is being driven
         std::optional<double> shown_gain;  // s a lap
         std::shared_ptr<const Weakness> top;
         std::string costliest_corner;  // whatever goes wrong there
     };
+    [[nodiscard]] static Weakness per_lap(std::string_view kind, const Places& places, std::size_t laps);
     void follow_corners(const Tick& tick);
     void rank(const std::string& track);
 

@@ -124,8 +124,8 @@ TEST_F(WeaknessTest, a_struggle_at_corners_that_have_changed_is_none_any_more) {
 }
 
 TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
+    for (int i = 0; i < 3; ++i) leave_corner(150);
     for (int number = 1; number <= 4; ++number) {
-        for (int i = 0; i < 3; ++i) leave_corner(150);
         leave_corner(140);
         EXPECT_EQ(end_lap(number), Keys{});
     }
@@ -137,6 +137,23 @@ TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
     EXPECT_EQ(end_lap(10), Keys{"weakness.coaching"});
     analyses.reset(BelongsTo::session);
     for (int number = 1; number <= 5; ++number) EXPECT_EQ(end_lap(number), Keys{}) << "another session";
+}
+
+TEST_F(WeaknessTest, is_none_any_more_when_it_has_been_put_right) {
+    const auto is_weak = [&] {
+        DrivingSnapshot snapshot;
+        analyses.get<Weaknesses>().publish(tick, snapshot);
+        return snapshot.top_weakness != nullptr;
+    };
+    for (const float speed : {150.0F, 150.0F, 150.0F, 140.0F, 140.0F, 140.0F, 150.0F, 150.0F})
+        leave_corner(speed);
+    EXPECT_TRUE(is_weak()) << "two good exits may be luck";
+    leave_corner(150);
+    EXPECT_FALSE(is_weak());
+    for (const float speed : {140.0F, 140.0F, 150.0F}) leave_corner(speed);
+    EXPECT_FALSE(is_weak());
+    for (const float speed : {140.0F, 150.0F}) leave_corner(speed);
+    EXPECT_TRUE(is_weak());
 }
 
 TEST_F(WeaknessTest, whoever_asks_is_promised_no_more_either) {
