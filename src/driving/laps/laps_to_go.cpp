@@ -39,8 +39,7 @@ float laps_done(const PlaceInRace& car) { return static_cast<float>(car.lap_numb
 }
 
 float FormationLap::laps_to_green(const telemetry::TelemetryData& frame) {
-    constexpr float grid = 0.1F;        // of the lap, before and behind the line
-    if (frame.share_of_tank) return 0;  // such a game reckons to the flag itself
+    constexpr float grid = 0.1F;  // of the lap, before and behind the line
     const telemetry::SessionContext& session = frame.session;
     const bool is_rolling =
         frame.before_race_start() && session.session_phase == telemetry::session_phase::formation_lap;
@@ -59,7 +58,10 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     if (frame.outcome != telemetry::Outcome::open || frame.signs.has_finished.value_or(false)) return 0;
     PlaceInRace own{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)};
     PlaceInRace first = leader.value_or(own);
-    if (own.lap_number == 1 && has_line_before_it(frame.current_lap_time_ms, own.driven)) {
+    if (frame.before_race_start()) {  // some games count the formation lap as 0, or as -1
+        own.lap_number = first.lap_number = 1;
+        own.driven = first.driven = 0;
+    } else if (own.lap_number == 1 && has_line_before_it(frame.current_lap_time_ms, own.driven)) {
         own.driven = 0;
         if (first.lap_number == 1) first.driven = 0;
     }

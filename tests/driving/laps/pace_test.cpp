@@ -113,6 +113,8 @@ TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {
     frame.opponents.player_lap = 0;
     frame.session.time_remaining_ms.reset();
     EXPECT_EQ(laps_to_go(frame, 90.0F), 20.5F) << "on the way to the first line";
+    frame.session.session_phase = telemetry::session_phase::formation_lap;
+    EXPECT_EQ(laps_to_go(frame, 90.0F), 20.0F);
     frame.outcome = telemetry::Outcome::finished;
     EXPECT_EQ(laps_to_go(frame, 90.0F), 0.0F);
 }
