@@ -1108,6 +1108,25 @@ TEST_F(Feeds, the_leaderboard_marks_whom_the_stewards_have_disqualified) {
     for (const TimingTowerEntry& row : tower.entries) EXPECT_EQ(row.is_disqualified, row.id == 2) << row.id;
 }
 
+TEST_F(Feeds, passes_are_for_the_places_that_the_disqualified_leave) {
+    hooks.commentary = [](const Moment&, const Memory&) { return std::set{1}; };
+    for (const std::int32_t id : {1, 2, 3}) add_car(id, id);
+    run(2);
+    const auto pass = [&](std::int32_t by, std::int32_t of, std::int32_t to) {
+        telemetry::BroadcastEvent& event = frame.broadcast_events.emplace_back();
+        event.event_type = telemetry::BroadcastEventType::Overtake;
+        event.car_index = by;
+        event.driver2_name = "Driver " + std::to_string(of);
+        event.places = {to + 1, to};
+    };
+    pass(3, 2, 2);
+    pass(3, 1, 1);
+    run();
+    const auto events = *feed<std::vector<RaceEvent>>("race_events");
+    ASSERT_EQ(events.size(), 1U) << "nobody races against him";
+    EXPECT_EQ(events[0].detail, "P2→P1");
+}
+
 TEST_F(Feeds, who_stands_on_the_track_fights_nobody_and_is_out_once_he_is_gone) {
     tick.spectator = true;
     frame.session.session_type = telemetry::session_type::race;
