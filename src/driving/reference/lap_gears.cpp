@@ -12,13 +12,13 @@ LapGears::LapGears(std::span<const telemetry::TelemetryData> lap) {
     std::ranges::stable_sort(points_, {}, &Point::distance);
 }
 
-std::optional<std::int32_t> LapGears::at_apex_of(const names::CornerDefinition& corner) const {
+std::optional<LapGears::Point> LapGears::apex_of(const names::CornerDefinition& corner) const {
     const auto from =
         std::ranges::lower_bound(points_, static_cast<float>(corner.distance_entry), {}, &Point::distance);
     const auto to = std::ranges::upper_bound(from, points_.end(), static_cast<float>(corner.distance_exit),
                                              {}, &Point::distance);
     if (from == to) return std::nullopt;
-    return std::ranges::min_element(from, to, {}, &Point::speed)->gear;
+    return *std::ranges::min_element(from, to, {}, &Point::speed);
 }
 
 }

@@ -14,14 +14,14 @@ class LapGears {
 public:
     explicit LapGears(std::span<const telemetry::TelemetryData> lap);
 
-    // Where the car was slowest between entry and exit
-    [[nodiscard]] std::optional<std::int32_t> at_apex_of(const names::CornerDefinition& corner) const;
-
-private:
     struct Point {
         float distance, speed;
         std::int32_t gear;
     };
+    // Where the car was slowest between entry and exit
+    [[nodiscard]] std::optional<Point> apex_of(const names::CornerDefinition& corner) const;
+
+private:
     std::vector<Point> points_;  // by distance
 };
 

@@ -90,8 +90,8 @@ bool GearChoice::lugs(const Tick& tick) const {
     if (frame.gear < 2 || !(frame.throttle > 0.6F && frame.brake <= 0.05F && frame.rpms > 0)
         || !tick.in_corner || !best_lap)
         return false;
-    const auto apex_gear = best_lap->at_apex_of(*tick.in_corner);
-    return apex_gear && *apex_gear < frame.gear
+    const auto apex = best_lap->apex_of(*tick.in_corner);
+    return apex && apex->gear < frame.gear
            && frame.rpms < low_rpm_threshold(*car_.gearbox, car_.name, car_.max_rpm);
 }
 

@@ -56,7 +56,8 @@ GearLearning::Car& GearLearning::car(const Tick& tick) {
 }
 
 void GearLearning::observe(const Tick& tick) {
-    if (std::exchange(asked_for_, tick.corners) == tick.corners) return;
+    const bool has_best_lap = std::exchange(best_lap_, tick.references.gears) == tick.references.gears;
+    if (std::exchange(asked_for_, tick.corners) == tick.corners && has_best_lap) return;
     const auto read = [list = tick.corners, layout = tick.frame.track_layout, name = tick.frame.car,
                        is_seeded = car(tick).is_seeded](Database& db) {
         auto stored = std::make_shared<Stored>(Stored{.car = name});
@@ -84,10 +85,21 @@ std::optional<CornerList> GearLearning::take_corners(const Tick& tick) {
     bool has_changed = false;
     for (names::CornerDefinition& corner : list.corners) {
         const auto usual = stored.usual_gears.find(corner.corner_number);
-        const auto gear = usual != stored.usual_gears.end()
-                              ? usual->second
-                              : driven.gearbox.gear_for_speed(corner.typical_apex_speed, apex_rpm);
+        const auto apex = best_lap_ ? best_lap_->apex_of(corner) : std::nullopt;
+        std::optional<std::int32_t> gear;
+        float speed = corner.typical_apex_speed;
+        if (apex) {
+            gear = apex->gear;
+            speed = apex->speed;
+        } else if (list.learned) {  // perhaps in another car
+            gear = 0;
+            speed = 0;
+        } else {
+            gear = driven.gearbox.gear_for_speed(speed, apex_rpm);
+        }
+        if (usual != stored.usual_gears.end()) gear = usual->second;
         if (gear) has_changed |= std::exchange(corner.gear_at_apex, *gear) != *gear;
+        has_changed |= std::exchange(corner.typical_apex_speed, speed) != speed;
     }
     return has_changed ? std::optional(std::move(list)) : std::nullopt;
 }

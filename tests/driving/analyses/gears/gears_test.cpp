@@ -1,5 +1,6 @@
 #include "database/corners/corner_performance.h"
 #include "database/driving/gear_samples.h"
+#include "database/store_folder.h"
 #include "driving/analyses/gears/gear_choice.h"
 #include "driving/analyses/gears/gear_learning.h"
 #include "driving/tick_maker.h"
@@ -54,6 +55,35 @@ TEST(Gearbox, is_learned_from_stored_laps_around_their_bad_rows) {
     EXPECT_EQ(low_rpm_threshold({}, "porsche_992_gt3_r", 9000), std::nullopt);
     EXPECT_EQ(low_rpm_threshold({}, "car", 5000), 4000);
     EXPECT_EQ(low_rpm_threshold({}, "car", 0), 6000);
+}
+
+TEST(GearLearning, shows_at_an_apex_what_this_car_does_there) {
+    StoreFolder folder;
+    Guarded<database::Database> store{database::Database::open(folder.files, folder.program).value()};
+    BlockingPool pool;
+    TickMaker maker;
+    maker.tick.reads = {.pool = &pool, .store = &store};
+    maker.tick.corners = std::make_shared<const CornerList>(CornerList{"spa",
+                                                                       {{.corner_number = 1,
+                                                                         .distance_entry = 1000,
+                                                                         .distance_exit = 1100,
+                                                                         .typical_apex_speed = 150,
+                                                                         .gear_at_apex = 5}},
+                                                                       true});
+    GearLearning learning;
+    const auto shown = [&] {
+        learning.observe(maker.tick);
+        pool.wait_until_idle();
+        if (auto list = learning.take_corners(maker.tick))
+            maker.tick.corners = std::make_shared<const CornerList>(std::move(*list));
+        const names::CornerDefinition& corner = maker.tick.corners->corners[0];
+        return std::pair(corner.typical_apex_speed, corner.gear_at_apex);
+    };
+    EXPECT_EQ(shown(), std::pair(0.0F, std::uint8_t{0})) << "another one has learned the corner";
+    const std::array<telemetry::TelemetryData, 2> lap{
+        {{.distance = 1020, .speed = 110, .gear = 3}, {.distance = 1060, .speed = 90, .gear = 2}}};
+    maker.references.gears = std::make_shared<const LapGears>(lap);
+    EXPECT_EQ(shown(), std::pair(90.0F, std::uint8_t{2}));
 }
 
 struct Gears : testing::Test, TickMaker {
