@@ -103,8 +103,18 @@ void SlipperyCorners::observe(const Tick& tick) {
     const auto near = std::ranges::find_if(
         warnings_, [&](const Warning& warning) { return laps_.is_close_before(warning.from, tick); });
     if (near == warnings_.end()) return;
-    ahead_ = std::move(*near);
+    if (near->key != "wetcorner.lockup" || !slips_by_nature()) ahead_ = std::move(*near);
     warnings_.erase(near);
+}
+
+// Without ABS, some tires brake best with that much slip: it shows wherever he brakes hard.
+bool SlipperyCorners::slips_by_nature() const {
+    constexpr std::ptrdiff_t enough_corners = 3;
+    const auto count = [&](bool History::*what) {
+        return std::ranges::count_if(known_, [&](const auto& corner) { return corner.second.*what; });
+    };
+    const auto nearly_locked = count(&History::nearly_locked);
+    return nearly_locked >= enough_corners && 3 * nearly_locked >= count(&History::is_braked_for);
 }
 
 void SlipperyCorners::follow_passes(const Tick& tick) {
@@ -157,6 +167,8 @@ void SlipperyCorners::learn(const Tick& tick, const Pass& pass) {
     const auto exit = pass.exit();
     const double turning = pass.braking_while_turning();
     const bool nearly_locked = pass.near_lock > 0.15 && !pass.locked;
+    usual.is_braked_for = !pass.braking.empty();
+    usual.nearly_locked = nearly_locked;
     const bool spun = exit && spins_more_than_usual(usual.exits, exit->spinning);
     const bool braked_long = is_longer_than_usual(usual.braking_while_turning, turning);
     if (exit) remember(usual.exits, *exit);

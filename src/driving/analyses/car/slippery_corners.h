@@ -51,7 +51,8 @@ private:
     };
     struct History {
         std::deque<Exit> exits;
-        std::deque<double> braking_while_turning;  // s
+        std::deque<double> braking_while_turning;           // s
+        bool is_braked_for = false, nearly_locked = false;  // on the last pass
         bool knows_to_brake_straight = false;
     };
     struct Warning {
@@ -64,6 +65,7 @@ private:
     void follow_passes(const Tick& tick);
     void cross_finish_line();
     void learn(const Tick& tick, const Pass& pass);
+    [[nodiscard]] bool slips_by_nature() const;
 
     LapsHere laps_;
     std::optional<double> last_time_;     // s, of the game's clock

@@ -4,6 +4,7 @@
 #include "tracks/corner_position.h"
 
 #include <algorithm>
+#include <cmath>
 
 using namespace driving;
 using Keys = std::vector<std::string>;
@@ -106,6 +107,28 @@ TEST_F(Slippery, a_front_wheel_that_nearly_locked) {
     EXPECT_EQ(lap_with({.front_slip = -0.3F}), Keys{});
     EXPECT_EQ(lap_with({.front_slip = -0.6F}), Keys{"wetcorner.lockup at 840"});
     EXPECT_EQ(lap_with({}), Keys{}) << "the lock-up itself the driver has noticed";
+}
+
+TEST_F(Slippery, front_wheels_that_nearly_lock_wherever_he_brakes) {
+    std::vector<names::CornerDefinition> corners;
+    for (std::uint8_t number = 1; number <= 4; ++number)
+        corners.push_back({.corner_number = number,
+                           .corner_name = fmt::format("Turn {}", number),
+                           .distance_entry = 1000U * number,
+                           .distance_apex = 1000U * number + 50,
+                           .distance_exit = 1000U * number + 100,
+                           .typical_brake_point = 1000U * number - 100});
+    tick.corners = std::make_shared<CornerList>(CornerList{"spa", corners});
+    for (const auto& [slips_until, lines] : {std::pair(1000.0F, 1U), {2000.0F, 2U}, {4000.0F, 0U}}) {
+        analysis = {};
+        const auto drive = [&](float distance) {
+            const bool way_in = std::fmod(distance, 1000.0F) >= 900;
+            frame.brake = way_in ? 0.8F : 0;
+            frame.slip_ratio = telemetry::Wheels{way_in && distance < slips_until ? -0.2F : 0.0F};
+        };
+        lap(drive);
+        EXPECT_EQ(lap(drive).size(), lines) << slips_until;
+    }
 }
 
 TEST_F(Slippery, a_spin_is_no_braking_with_the_wheel_turned) {
