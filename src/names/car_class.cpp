@@ -26,8 +26,10 @@ constexpr std::array<Signs, 12> signs{{
     {CarClass::cup, " cup | challenge | trofeo | tcx | gtc "},
     {CarClass::gt4, "gt4"},
     {CarClass::gte, "gte| rsr "},
-    {CarClass::gt3, "gt3"},
-    {CarClass::formula, "formula|indycar|dallara f|tatuus| w14 | rb19 |sf 23|open wheel|single seat"},
+    {CarClass::gt3, "gt3|gtr 3"},
+    {CarClass::formula,
+     "formula|indycar|dallara f|tatuus| w14 | rb19 |sf 23|open wheel|single seat| sf15| f138 "
+     "| sf70h | lotus 98t | exos 125 | f reiza | f ultimate | f v10 | f v12 | f hitech | f classic | f usa "},
     {CarClass::touring, "tcr|btcc|touring"},
     {CarClass::stock_car, "nascar|v8 supercar|supercars|stock"},
 }};
