@@ -1,5 +1,6 @@
 #pragma once
 #include "names/car_class.h"
+#include "telemetry/frame/telemetry_data.h"
 
 #include <optional>
 
@@ -15,8 +16,10 @@ struct BrakeTemperatures {
 inline constexpr BrakeTemperatures usual_brakes{{200, 300, 650, 700, 850, 600, 700},
                                                 {150, 250, 660, 700, 820, 600, 720}};
 
-// None for formula cars, whose carbon discs work where others burn.
-[[nodiscard]] std::optional<BrakeTemperatures> brake_temperatures_of(names::GameKind game,
-                                                                     names::CarClass car_class);
+// `told`: by the game, which knows better than any table. None for formula cars of others, whose carbon discs
+// work where steel burns.
+[[nodiscard]] std::optional<BrakeTemperatures> brake_temperatures_of(
+    names::GameKind game, names::CarClass car_class,
+    const std::optional<telemetry::WorkingTemperatures>& told = {});
 
 }

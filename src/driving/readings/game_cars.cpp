@@ -45,6 +45,10 @@ const GameCars& cars_of(GameKind game) {
     return row == games.end() ? as_usual : row->second;
 }
 
+CarClass car_class_of(const telemetry::TelemetryData& frame, GameKind game) {
+    return names::car_class(game, frame.car, frame.vehicle_class);
+}
+
 std::optional<GripRange> grip_range_of(GameKind game, CarClass car_class, bool on_rain_tyres) {
     const auto& tyres = cars_of(game).gt_tyres;
     if (!tyres || (car_class != CarClass::gt3 && car_class != CarClass::gt4)) return std::nullopt;

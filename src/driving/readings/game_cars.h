@@ -27,6 +27,8 @@ struct GameCars {
 };
 [[nodiscard]] const GameCars& cars_of(names::GameKind game);
 
+[[nodiscard]] names::CarClass car_class_of(const telemetry::TelemetryData& frame, names::GameKind game);
+
 // None: they are as all tyres of their kind.
 [[nodiscard]] std::optional<GripRange> grip_range_of(names::GameKind game, names::CarClass car_class,
                                                      bool on_rain_tyres);

@@ -4,6 +4,7 @@
 #include "driving/readings/wheel_readings.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace driving {
 
@@ -13,8 +14,12 @@ TyreTemperatures TyreTemperatures::lowered_for_wet(float wetness) const {
     return {cold - by, optimal_min - by, optimal_max - by, hot - by, critical - by};
 }
 
-TyreTemperatures tyre_temperatures_of(names::CarClass car_class) {
+TyreTemperatures tyre_temperatures_of(names::CarClass car_class,
+                                      const std::optional<telemetry::WorkingTemperatures>& told) {
     using enum names::CarClass;
+    if (told)
+        return {told->cold, std::midpoint(told->cold, told->best), std::midpoint(told->best, told->hot),
+                told->hot, told->hot + 5};
     switch (car_class) {
         case gt4:
         case touring: return {65, 75, 90, 95, 100};
@@ -29,8 +34,9 @@ TyreTemperatures tyre_temperatures_of(names::CarClass car_class) {
 }
 
 TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame, names::GameKind game) {
-    const names::CarClass car = names::car_class(game, frame.car, frame.vehicle_class);
+    const names::CarClass car = car_class_of(frame, game);
     const bool is_formula = car == names::CarClass::formula;
+    if (frame.tyre_working_temps) return tyre_temperatures_of(car, frame.tyre_working_temps);
     switch (frame.tyre()) {
         case telemetry::Tyre::intermediate:
             return is_formula ? TyreTemperatures{55, 60, 75, 85, 90} : TyreTemperatures{45, 55, 75, 85, 90};
@@ -44,7 +50,7 @@ TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame, na
 
 float no_grip_below(const telemetry::TelemetryData& frame, names::GameKind game) {
     const float cold = tyre_temperatures_now(frame, game).cold;
-    const auto car = names::car_class(game, frame.car, frame.vehicle_class);
+    const auto car = car_class_of(frame, game);
     const auto range = grip_range_of(game, car, frame.on_wet_compound());
     return range ? std::min(cold, range->cold) : cold;
 }

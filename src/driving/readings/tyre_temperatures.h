@@ -11,7 +11,9 @@ struct TyreTemperatures {
     [[nodiscard]] TyreTemperatures lowered_for_wet(float wetness) const;
 };
 
-[[nodiscard]] TyreTemperatures tyre_temperatures_of(names::CarClass car_class);
+// `told`: by the game, which knows better than any table.
+[[nodiscard]] TyreTemperatures tyre_temperatures_of(
+    names::CarClass car_class, const std::optional<telemetry::WorkingTemperatures>& told = {});
 // Rain tyres are made for a cooler window than any dry one. Who does not know which are on judges them the
 // milder, the wetter it is.
 [[nodiscard]] TyreTemperatures tyre_temperatures_now(const telemetry::TelemetryData& frame,

@@ -29,10 +29,11 @@ TyreWindow tyre_bounds(const Window& window) {
     const CarClass car_class = window.car.car_class;
     const bool wet = window.compound_class == CompoundClass::wet;
     TyreWindow bounds{};
-    if (!is_rain_tyre(window.compound_class)) {
-        const auto bands = driving::tyre_temperatures_of(car_class);
-        bounds = car_class == CarClass::unknown ? TyreWindow{84, 95}
-                                                : TyreWindow{bands.optimal_min, bands.optimal_max};
+    const auto& told = window.car.tyre_temps;
+    if (told || !is_rain_tyre(window.compound_class)) {
+        const auto bands = driving::tyre_temperatures_of(car_class, told);
+        bounds = car_class == CarClass::unknown && !told ? TyreWindow{84, 95}
+                                                         : TyreWindow{bands.optimal_min, bands.optimal_max};
     } else {
         bounds = car_class == CarClass::unknown   ? TyreWindow{49, 60}
                  : car_class == CarClass::formula ? TyreWindow{50, 65}
@@ -228,7 +229,8 @@ struct BrakeHeatRule::Axle {
 };
 
 IssueList BrakeHeatRule::judge(const Window& window, Instant now) {
-    const auto bands = driving::brake_temperatures_of(window.car.game, window.car.car_class);
+    const auto bands =
+        driving::brake_temperatures_of(window.car.game, window.car.car_class, window.car.brake_temps);
     if (!bands) return {};
     const Axle front{window, front_axle, bands->front}, rear{window, rear_axle, bands->rear};
     if (front.average < 50 && rear.average < 50) return {};  // the game tells none

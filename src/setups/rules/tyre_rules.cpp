@@ -10,8 +10,8 @@ struct Bounds {
 };
 
 Bounds bounds_of(const Window& window) {
-    auto bands = driving::tyre_temperatures_of(window.car.car_class);
-    if (is_rain_tyre(window.compound_class)) {
+    auto bands = driving::tyre_temperatures_of(window.car.car_class, window.car.tyre_temps);
+    if (is_rain_tyre(window.compound_class) && !window.car.tyre_temps) {
         bands.hot = window.compound_class == CompoundClass::wet ? 65 : 75;
         bands.critical = bands.hot + 5;
     }

@@ -8,6 +8,7 @@
 #include "setups/issues/setup_issue.h"
 #include "setups/last_few.h"
 #include "setups/log_target.h"
+#include "telemetry/frame/telemetry_data.h"
 
 // A rule looks at the last minute of driving and answers its findings.
 namespace setups::rules {
@@ -22,6 +23,7 @@ struct Car {
     std::int32_t wing_above_baseline = 0;  // clicks
     PerAxle<std::int32_t> toe_in{};        // clicks, below 0 toe-out; 0 also when it is not known
     EventCounts earlier_slides;            // before this run, on the same bars and wing
+    std::optional<telemetry::WorkingTemperatures> tyre_temps, brake_temps;  // as the game tells them
 };
 
 // How often a driver aid stepped in on each of the last laps at pace, from line to line and with one level. A

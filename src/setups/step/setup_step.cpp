@@ -114,6 +114,9 @@ void begin_session(StepState& state, const FrameTick& tick) {
 
 SessionWatch::News watch_session(StepState& state, const FrameTick& tick) {
     const telemetry::SessionContext& session = tick.frame->session;
+    rules::Car& car = state.car->aggregator.car;
+    car.tyre_temps = tick.frame->tyre_working_temps;
+    car.brake_temps = tick.frame->brake_working_temps;
     const Seat& seat = state.car->seat;
     const auto news = state.car->watch.step(*tick.frame, tick.events.session);
     if (news.new_session || news.weather_turned)

@@ -45,6 +45,11 @@ enum class Outcome : std::uint8_t { open, finished, retired, disqualified };
 // What the game itself says of the damage: it may send the car in.
 enum class Repairs : std::uint8_t { none, would_help, required };
 
+// What the game itself calls cold, right and hot on this car, °C
+struct WorkingTemperatures {
+    float cold, best, hot;
+};
+
 // One frame of live telemetry, in the words that all simulators share. A reader fills what its game provides,
 // in these units, and leaves out what it cannot give in them. Only damage, brake wear and some codes keep the
 // scale of their game for the pages; a member beside them, which is not in the JSON form, says what they
@@ -127,6 +132,8 @@ struct TelemetryData {
     std::string tyre_compound_name;
     std::int32_t tyre_age_laps = 0;  // laps driven on the current tyres
     std::int32_t tyre_set = 0;       // number of the tyre set fitted
+    // Of the set that is fitted; not in the JSON form
+    std::optional<WorkingTemperatures> tyre_working_temps;
 
     // Brakes
     Told<Wheels> brake_temp;                // brake disc temperature, °C
@@ -138,6 +145,7 @@ struct TelemetryData {
     Wheels disc_life{};                     // as the game has it
     // Per cent; not in the JSON form
     Told<Wheels> pads_left, discs_left;
+    std::optional<WorkingTemperatures> brake_working_temps;  // not in the JSON form
 
     // Suspension, chassis and aerodynamics
     Wheels suspension_travel{};              // damper deflection, mm

@@ -83,6 +83,19 @@ float slip(float tyre_speed, float car_speed) {
     return std::clamp((tyre_speed - car_speed) / std::fabs(car_speed), -1.0F, 1.0F);
 }
 
+// `temps` of each wheel end with the best, a cold and a hot one.
+template <std::size_t n>
+std::optional<WorkingTemperatures> working_temps(const std::array<std::array<float, n>, 4>& temps) {
+    const auto of_all = [&](std::size_t from_end) {
+        Wheels values{};
+        std::ranges::transform(temps, values.begin(), [&](const auto& wheel) { return wheel[n - from_end]; });
+        return is_available(values) ? mean(values) : 0;
+    };
+    const WorkingTemperatures told{.cold = of_all(2), .best = of_all(3), .hot = of_all(1)};
+    const bool is_told = 0 < told.cold && told.cold < told.best && told.best < told.hot;
+    return is_told ? std::optional(told) : std::nullopt;
+}
+
 void fill_wheels(TelemetryData& frame, Fields page) {
     const auto temps = page[page::tyre_temps];
     std::array<Vec3, 4> treads{};
@@ -104,6 +117,8 @@ void fill_wheels(TelemetryData& frame, Fields page) {
         frame.slip_ratio = slips;
         frame.wheel_slip = sizes(slips);
     }
+    frame.tyre_working_temps = working_temps(temps);
+    frame.brake_working_temps = working_temps(brake_temps);
     frame.surface_grip = mean(available(page[page::tyre_grip]));
     if (is_available(condition)) frame.tyre_wear = wear_of(condition);
     if (std::ranges::max(brakes) >= 0) frame.brake_temp = available(brakes);  // a car may have only some

@@ -89,10 +89,11 @@ inline constexpr Field<Whole> push_to_pass_available{1576}, push_to_pass_engaged
 inline constexpr Field<float> rear_brake_bias{1596};  // fraction
 inline constexpr Field<Wheels> tyre_speed{1648};      // m/s at the tread
 inline constexpr Field<Wheels> tyre_grip{1664}, tyre_condition{1680}, tyre_pressure{1712}, tyre_dirt{1728};
-// Left, centre, right, and three that are not used
+// Left, centre, right, then the best, a cold and a hot one
 inline constexpr Field<std::array<std::array<float, 6>, 4>> tyre_temps{1744};
-inline constexpr Field<Whole> tyre_type{1840}, tyre_subtype{1848};              // of the front
-inline constexpr Field<std::array<std::array<float, 4>, 4>> brake_temps{1856};  // the first of each counts
+inline constexpr Field<Whole> tyre_type{1840}, tyre_subtype{1848};  // of the front
+// The present one, then the best, a cold and a hot one
+inline constexpr Field<std::array<std::array<float, 4>, 4>> brake_temps{1856};
 inline constexpr Field<Wheels> brake_pressure{1920};
 inline constexpr Field<std::array<Whole, 4>> surfaces{1952};
 // Conditions, from 1 for intact: engine, transmission, aerodynamics, suspension

@@ -119,6 +119,18 @@ TEST_F(RaceRoomFrame, knows_the_mandatory_stop) {
     EXPECT_EQ(frame().session.pit_window_end_lap, 40);
 }
 
+TEST_F(RaceRoomFrame, knows_at_which_temperatures_the_car_works) {
+    EXPECT_FALSE(frame().tyre_working_temps);
+    std::array<std::array<float, 6>, 4> tyres{};
+    tyres.fill({80, 80, 80, 70, 45, 95});
+    fields.set(page::tyre_temps, tyres);
+    const auto told = frame().tyre_working_temps.value();
+    EXPECT_EQ((std::array{told.cold, told.best, told.hot}), (std::array{45.0F, 70.0F, 95.0F}));
+    fields.set(page::brake_temps,
+               {{{410, 600, 200, 900}, {410, 600, 200, 900}, {-1, -1, -1, -1}, {-1, -1, -1, -1}}});
+    EXPECT_FALSE(frame().brake_working_temps);
+}
+
 TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {
     for (const auto& field :
          {page::drs_available, page::drs_engaged, page::pit_limiter, page::pit_state, page::is_in_pit_lane,

@@ -5,7 +5,7 @@
 #include "base/texts.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
-#include "driving/readings/brake_temperatures.h"
+#include "driving/readings/game_cars.h"
 
 #include <fmt/core.h>
 
@@ -51,8 +51,8 @@ std::optional<float> mean_of(const Wheels& temperature) {
 }
 
 std::optional<BrakeTemperatures> limits_in(const Tick& tick) {
-    return brake_temperatures_of(tick.game,
-                                 names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class));
+    return brake_temperatures_of(tick.game, car_class_of(tick.frame, tick.game),
+                                 tick.frame.brake_working_temps);
 }
 const AxleBrakeTemperatures& limits_of(std::size_t wheel, const BrakeTemperatures& limits) {
     return wheel < 2 ? limits.front : limits.rear;
@@ -94,6 +94,7 @@ void BrakeHeat::judge(const Tick& tick, Lines& lines) {
     if (!limits) return;
     const Wheels temperature = mean();
     const Finding found = find(temperature, *limits, state_);
+    have_been_warm_ |= found.state == optimal;
     if (found.state != state_ && (found.state == critical || Cooldown{lasting, changed_at_}.is_due(tick.now)))
         change_to(found.state, tick.now);
     switch (found.state) {
@@ -160,7 +161,11 @@ void BrakeHeat::warn(const Tick& tick, bool is_critical, std::size_t wheel, floa
 void BrakeHeat::tell_cold(const Tick& tick, const Wheels& temperature, Lines& lines) {
     constexpr float very_cold = 100;
     const auto mean = mean_of(temperature);
-    if (!mean || tick.frame.on_wet_compound() || !cold_line_.start_if_due(tick.now, -*mean)) return;
+    const bool are_limits_known = have_been_warm_ || tick.frame.brake_working_temps
+                                  || car_class_of(tick.frame, tick.game) != names::CarClass::unknown;
+    if (!mean || tick.frame.on_wet_compound() || !are_limits_known
+        || !cold_line_.start_if_due(tick.now, -*mean))
+        return;
     lines.add({.key = *mean < very_cold ? "braketemp.cold_very" : "braketemp.cold_moderate",
                .values = {{"avg", fmt::format("{:.0f}", *mean)}},
                .category = "brake_temp_cold",

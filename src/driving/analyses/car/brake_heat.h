@@ -45,6 +45,7 @@ private:
     Warning critical_line_{45, 240}, hot_line_{120, 900}, cold_line_{90, 900};
     Cooldown recovered_line_{90};
     bool hot_heard_ = false;
+    bool have_been_warm_ = false;  // a light car's never are
 };
 
 }

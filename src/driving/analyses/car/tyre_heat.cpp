@@ -26,9 +26,10 @@ namespace {
 std::string degrees(float temperature) { return fmt::format("{:.0f}", temperature); }
 
 TyreTemperatures window_of(const Tick& tick) {
-    const CarClass car = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
-    TyreTemperatures window = tick.frame.on_wet_compound() ? tyre_temperatures_now(tick.frame, tick.game)
-                                                           : tyre_temperatures_of(car);
+    const CarClass car = car_class_of(tick.frame, tick.game);
+    TyreTemperatures window = tick.frame.on_wet_compound()
+                                  ? tyre_temperatures_now(tick.frame, tick.game)
+                                  : tyre_temperatures_of(car, tick.frame.tyre_working_temps);
     // A lap against the clock wants them right; a race has to live with what it has.
     const float strictness = tick.qualifying ? 5.0F : tick.race ? -5.0F : 0.0F;
     window.cold += strictness;
@@ -93,8 +94,12 @@ void TyreHeat::judge(const Tick& tick, Lines& lines) {
     if (!can_help) outside_since_ = {};
     if (!temperatures || !is_known || !can_help) return;
     const TyreTemperatures window = window_of(tick);
-    may_be_wets_ &= std::ranges::min(*temperatures) < window.optimal_min;
-    if (may_be_wets_) return;
+    const bool are_warm = std::ranges::min(*temperatures) >= window.optimal_min;
+    may_be_wets_ &= !are_warm;
+    have_been_warm_ |= are_warm;
+    const bool is_window_known = have_been_warm_ || tick.frame.tyre_working_temps
+                                 || car_class_of(tick.frame, tick.game) != CarClass::unknown;
+    if (may_be_wets_ || !is_window_known) return;
     Wheels hot, cold;
     std::size_t in_window = 0;
     for (std::size_t wheel = 0; wheel < cold_.size(); ++wheel) {

@@ -36,7 +36,8 @@ private:
 
     std::array<bool, 4> cold_{};
     std::array<std::optional<double>, 4> outside_since_{};  // its window
-    bool may_be_wets_ = false;  // a set without a name, from the rain until it is as warm as slicks are
+    bool may_be_wets_ = false;     // a set without a name, from the rain until it is as warm as slicks are
+    bool have_been_warm_ = false;  // a road car's tires never are, nor a historic one's
     Warnings hot_warnings_, cold_warnings_;
     std::optional<double> last_line_;
     std::int32_t last_lap_ = 0;  // with a warning

@@ -4,6 +4,7 @@
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
 #include "driving/driving_snapshot.h"
+#include "driving/readings/game_cars.h"
 
 #include <algorithm>
 #include <array>
@@ -39,7 +40,7 @@ float leak(const Wheels& before, const Wheels& now, std::size_t wheel) {
 
 void TyrePressure::observe(const Tick& tick) {
     const bool wet = tick.frame.on_wet_compound() && !tick.frame.on_intermediates();
-    const auto car_class = names::car_class(tick.game, tick.frame.car, tick.frame.vehicle_class);
+    const auto car_class = car_class_of(tick.frame, tick.game);
     const auto ideal =
         tick.ideal_pressures && !wet ? tick.ideal_pressures(tick.game, tick.frame.car) : std::nullopt;
     windows_ = hot_pressure_windows(tick.game, car_class, wet, ideal);

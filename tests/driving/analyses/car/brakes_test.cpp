@@ -44,6 +44,19 @@ TEST_F(BrakeTemperature, a_fight_and_a_lap_alone) {
     EXPECT_EQ(said.substr(0, 17), "Front right brake");
 }
 
+TEST_F(BrakeTemperature, is_judged_by_what_is_known_of_the_car) {
+    frame.brake_working_temps = {.cold = 200, .best = 600, .hot = 900};
+    EXPECT_EQ(at({760, 760, 700, 700}, 20), Keys{});
+    EXPECT_EQ(at({930, 930, 700, 700}, 20), Keys{"braketemp.hot_wheel"});
+    analysis = {};
+    frame.brake_working_temps.reset();
+    tick.game = names::GameKind::AC;
+    frame.car = "lotus_49";
+    EXPECT_EQ(at({100, 100, 90, 90}, 200), Keys{});
+    EXPECT_EQ(at({400, 400, 350, 350}, 20), Keys{});
+    EXPECT_EQ(at({100, 100, 90, 90}, 200), Keys{"braketemp.cold_moderate"});
+}
+
 TEST_F(BrakeTemperature, the_same_warning_comes_soon_only_when_it_is_worse) {
     const telemetry::Wheels hot{750, 750, 400, 400}, hotter{820, 750, 400, 400};
     EXPECT_EQ(at(hot, 10), Keys{"braketemp.hot_wheel"});

@@ -50,6 +50,21 @@ TEST_F(HotAndColdTyres, without_a_name_may_be_wets_until_they_are_warm) {
     EXPECT_EQ(next_lap({50, 50, 50, 50}), Keys{"tire.all_cold"});
 }
 
+TEST_F(HotAndColdTyres, of_an_unknown_car_have_to_show_first_that_they_get_warm) {
+    tick.game = names::GameKind::AC;
+    frame.car = "lotus_49";
+    EXPECT_EQ(drive({63, 63, 63, 63}), Keys{});
+    EXPECT_EQ(next_lap({85, 85, 85, 85}), Keys{"tire.optimal"});
+    EXPECT_EQ(next_lap({63, 63, 63, 63}), Keys{"tire.all_cold"});
+}
+
+TEST_F(HotAndColdTyres, are_so_by_the_words_of_the_game) {
+    tick.game = names::GameKind::RaceRoom;
+    frame.tyre_working_temps = {.cold = 45, .best = 70, .hot = 95};
+    EXPECT_EQ(drive({66, 66, 66, 66}), Keys{"tire.optimal"});
+    EXPECT_EQ(next_lap({96, 96, 96, 96}), Keys{"tire.all_hot"});
+}
+
 TEST_F(HotAndColdTyres, a_first_stint) {
     tick.phase = telemetry::LapPhase::OutLap;
     tick.analysis_enabled = false;
