@@ -1,5 +1,6 @@
 #include "setups/issues/filters.h"
 
+#include "setups/pipeline/applied_change.h"
 #include "setups/rules/rules.h"
 
 namespace setups {
@@ -61,9 +62,20 @@ void drop_downforce_increases_when_drag_limited(IssueList& issues, const SetupMe
     });
 }
 
+// In a game whose garage is not known, a car without a class may have no wings.
+bool may_lack(const rules::Car& car, SetupParameter parameter) {
+    return !car.limits && car.car_class == names::CarClass::unknown
+           && (parameter == RearWing || parameter == Splitter);
+}
+
+bool can_adjust(const rules::Car& car, SetupParameter parameter) {
+    return !lever_is_fixed(car.limits, parameter) && !may_lack(car, parameter)
+           && (!car.fixed_setup || is_in_car_lever(parameter));
+}
+
 void drop_fixed_levers(IssueList& issues, const rules::Car& car) {
     std::erase_if(issues, [&](const SetupIssue& issue) {
-        if (!issue.action || !lever_is_fixed(car.limits, issue.action->parameter)) return false;
+        if (!issue.action || can_adjust(car, issue.action->parameter)) return false;
         setup_log.info("[SETUP] dropped {} - {} is not adjustable on {}", issue.affected_area,
                        lever(issue.action->parameter).spoken, car.name);
         return true;

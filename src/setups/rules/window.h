@@ -24,6 +24,7 @@ struct Car {
     PerAxle<std::int32_t> toe_in{};        // clicks, below 0 toe-out; 0 also when it is not known
     EventCounts earlier_slides;            // before this run, on the same bars and wing
     std::optional<telemetry::WorkingTemperatures> tyre_temps, brake_temps;  // as the game tells them
+    bool fixed_setup = false;                                               // in this session
 };
 
 // How often a driver aid stepped in on each of the last laps at pace, from line to line and with one level. A

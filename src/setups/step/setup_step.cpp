@@ -117,6 +117,7 @@ SessionWatch::News watch_session(StepState& state, const FrameTick& tick) {
     rules::Car& car = state.car->aggregator.car;
     car.tyre_temps = tick.frame->tyre_working_temps;
     car.brake_temps = tick.frame->brake_working_temps;
+    car.fixed_setup = session.fixed_setup;
     const Seat& seat = state.car->seat;
     const auto news = state.car->watch.step(*tick.frame, tick.events.session);
     if (news.new_session || news.weather_turned)

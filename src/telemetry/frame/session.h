@@ -115,6 +115,7 @@ struct SessionContext {
     bool clocks_events = false;  // the frame's events carry the time of `session_elapsed_ms`
     bool tells_results = false;  // `session_phase` says when the result is final
     bool has_only_led = false;   // in a game that names no kind of session: maybe he is alone
+    bool fixed_setup = false;    // only what is in the cockpit can be adjusted
 
     // Questions that everybody asks of a session, answered once
     [[nodiscard]] std::optional<SessionKind> kind() const;  // none: the game names none

@@ -226,7 +226,10 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     frame.session = session_context(row, entry, memory_.last_caution_lap.step(row));
     // The game shows the flag to each driver as he comes home, and to who drives none perhaps never.
     if (watches_ && frame.session.session_ending) frame.session.flag_status = flag_status::chequered;
-    if (text) frame.session.race_start = text->race_start();
+    if (text) {
+        frame.session.race_start = text->race_start();
+        frame.session.fixed_setup = text->has_fixed_setup();
+    }
     frame.game_session_status = game_session_status(row, watches_);
     frame.opponents = standings_at(now, row);
     frame.signs.session = memory_.session.sign();

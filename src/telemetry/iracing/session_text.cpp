@@ -105,6 +105,10 @@ std::optional<RaceStart> SessionText::race_start() const {
     return RaceStart{.is_rolling = *weekend->options->standing_start == 0};
 }
 
+bool SessionText::has_fixed_setup() const {
+    return weekend && weekend->options && weekend->options->fixed_setup == 1;
+}
+
 const SessionEntry* SessionText::session(std::int32_t number) const {
     return session_info ? find_in(session_info->sessions, &SessionEntry::number, number) : nullptr;
 }

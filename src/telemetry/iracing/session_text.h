@@ -16,9 +16,11 @@ namespace telemetry::iracing {
 
 struct WeekendOptions {
     std::optional<std::int32_t> standing_start;  // 0: a rolling one
+    std::optional<std::int32_t> fixed_setup;     // 1: everybody drives the same
 };
 constexpr auto description(Of<WeekendOptions>) {
-    return record("WeekendOptions", field<&WeekendOptions::standing_start>("StandingStart"));
+    return record("WeekendOptions", field<&WeekendOptions::standing_start>("StandingStart"),
+                  field<&WeekendOptions::fixed_setup>("IsFixedSetup"));
 }
 
 struct WeekendInfo {
@@ -157,6 +159,7 @@ struct SessionText {
     [[nodiscard]] std::string track() const;                  // "Unknown" when it is not named
     [[nodiscard]] std::optional<float> track_length() const;  // m
     [[nodiscard]] std::optional<RaceStart> race_start() const;
+    [[nodiscard]] bool has_fixed_setup() const;
     [[nodiscard]] const SessionEntry* session(std::int32_t number) const;
     [[nodiscard]] const DriverEntry* driver(std::int32_t car_index) const;
     // Of that session, or of the last one when there is no such.

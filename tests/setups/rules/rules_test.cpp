@@ -105,6 +105,16 @@ TEST_F(Rules, a_car_that_drag_holds_back_gets_no_more_wing) {
     EXPECT_THAT(d.pass(), IsEmpty());
 }
 
+TEST_F(Rules, a_car_that_may_have_no_wing_is_asked_for_none) {
+    d.sample.straight_wasted_m = 180;
+    d.sample.straight_run_count = 2;
+    d.sample.terminal_speed_kmh = 268;
+    d.car.car_class = names::CarClass::unknown;
+    EXPECT_THAT(d.three_laps(), IsEmpty());
+    d.car.limits = CarSetupLimits{};
+    EXPECT_THAT(in_short(d.pass()), ElementsAre("drag_limited medium 80 RearWing-1"));
+}
+
 TEST_F(Rules, a_pressure_is_spoken_of_with_the_third_pass_and_then_not_for_ten_minutes) {
     const Lines apart{"pressure_imbalance_front_rear low 70"};
     const Lines all{"pressure_too_high medium 85 TirePressureFL-0.5",
@@ -329,6 +339,13 @@ const std::vector<Case>& cases() {
              (*d.car.limits)[Slot::arb_front] = ParamRange{.min = 1, .max = 1};
          },
          {ducts}},
+        {"a fixed setup, in which only the bias can move",
+         [](D& d) {
+             d.every(5, {front_lockup});
+             understeer_and_hot_brakes(d);
+             d.car.fixed_setup = true;
+         },
+         {"front_locking high 80 BrakeBias-1"}},
         {"hot rear brakes",
          [](D& d) { d.brakes(500, 830); },
          {"brake_ducts_too_restricted critical 90 BrakeDuctRear+1"}},

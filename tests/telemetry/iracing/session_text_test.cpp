@@ -17,7 +17,7 @@ const std::string driver = " - {CarIdx: 3, UserName: Ann, TeamName: , CarNumber:
 TEST(IracingSessionText, is_read_as_far_as_it_is_needed) {
     const auto text = parse(
         "---\nWeekendInfo:\n TrackName: spa up\n TrackConfigName:\n Options: [1, {a: 2}]\n"
-        " WeekendOptions:\n  StandingStart: 1\n"
+        " WeekendOptions:\n  StandingStart: 1\n  IsFixedSetup: 1\n"
         "SessionInfo:\n Sessions:\n - SessionNum: 0\n   ResultsPositions:\n"
         "DriverInfo:\n DriverCarRedLine: 9250.000\n Drivers:\n"
         + driver + "...\n" + '\0' + "old");
@@ -25,6 +25,7 @@ TEST(IracingSessionText, is_read_as_far_as_it_is_needed) {
     EXPECT_EQ(text->track(), "spa up");
     EXPECT_FALSE(text->weekend->track_config_name);
     EXPECT_FALSE(text->race_start().value().is_rolling);
+    EXPECT_TRUE(text->has_fixed_setup());
     EXPECT_FALSE(text->session(0)->results);
     EXPECT_EQ(text->driver_info->red_line, 9250);
     EXPECT_EQ(text->driver(3)->car_number, "007");
