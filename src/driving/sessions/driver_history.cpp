@@ -38,7 +38,8 @@ bool drives_evenly(Database& db, const DriverHistory::Session& session) {
     constexpr int sessions = 5, enough_laps = 5;
     const auto lately =
         get_consistency_trend(db, session.track, session.car, sessions, session.game, session.layout);
-    return lately && !lately->empty() && lately->front().valid_lap_count >= enough_laps
+    if (lately && lately->empty()) return true;  // he is new to this car, and nothing speaks against him
+    return lately && lately->front().valid_lap_count >= enough_laps
            && lately->front().lap_time_cv < even_laps_deviate;
 }
 

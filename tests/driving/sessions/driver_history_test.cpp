@@ -40,6 +40,9 @@ TEST_F(VisitOfTrack, who_drove_evenly_last_time_is_known_for_it) {
     };
     EXPECT_TRUE(drives_evenly(0.4));
     EXPECT_FALSE(drives_evenly(4));
+    const driving::DriverHistory::Session in_a_new_car{
+        .track = track, .car = names::CarName{"another"}, .game = "acc"};
+    EXPECT_TRUE(driving::DriverHistory().begin(db, in_a_new_car).drives_evenly);
 }
 
 }
