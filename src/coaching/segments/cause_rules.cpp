@@ -74,6 +74,10 @@ private:
         return is_too_slow() && slower_kmh > plainly_kmh && came_kmh && best_kmh
                && *best_kmh - *came_kmh < slower_kmh / 3;
     }
+    // He makes up for it with a harder brake; that he is slow and late on the throttle only follows.
+    [[nodiscard]] bool comes_in_too_deep() const {
+        return later_m(&Seen::brake_onset) > 5 && more(&Seen::max_brake, &Event::value) > 0.1;
+    }
     [[nodiscard]] bool tells_why_before_exit() const {
         using enum ActionPhase;
         return row_for(by_phase_, braking) || row_for(by_phase_, entry) || row_for(by_phase_, apex);
@@ -100,15 +104,15 @@ private:
             find({brake_later}, is_too_slow() ? "loop.feedback.worse_too_slow_brake_early"
                                               : "loop.feedback.worse_brake_early");
         // Who brakes too late also holds the brake for longer: to let it go sooner would send him off.
-        if (later_m(&Seen::brake_onset) > 10)
+        if (later_m(&Seen::brake_onset) > 10 || comes_in_too_deep())
             find({brake_earlier}, "loop.feedback.worse_brake_late", lap_.brake_onset->time_s);
         if (later_m(&Seen::brake_release) > 5)
             find({release_earlier}, "loop.feedback.worse_too_slow_release_late");
-        if (is_too_slow() && more(&Seen::max_brake, &Event::value) > 0.1)
+        if (!comes_in_too_deep() && is_too_slow() && more(&Seen::max_brake, &Event::value) > 0.1)
             find({carry_speed}, "loop.feedback.worse_too_slow_overbraked");
         if (!stays_flat_out() && lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
             find({apex_gear}, "loop.feedback.worse_apex_gear");
-        if (later_m(&Seen::throttle_pickup) > 5)
+        if (!comes_in_too_deep() && later_m(&Seen::throttle_pickup) > 5)
             find({throttle_earlier}, "loop.feedback.worse_throttle_late", lap_.throttle_pickup->time_s);
     }
 

@@ -22,6 +22,8 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         {{.brake_m = 138, .release_m = 286}, "brake_later"},
         {{.brake_m = 162}, "brake_earlier"},
         {{.brake_m = 162, .release_m = 286}, "brake_earlier"},  // the late release only follows
+        {{.brake_m = 157, .throttle_m = 340, .pedal = 1, .lowest_kmh = 73}, "brake_earlier"},
+        {{.brake_m = 154, .throttle_m = 340, .pedal = 1, .lowest_kmh = 73}, "carry_speed throttle_earlier"},
         {{.release_m = 286}, "release_earlier"},
         {{.pedal = 1, .lowest_kmh = 77}, ""},
         {{.pedal = 1, .lowest_kmh = 76, .gear = 3}, "carry_speed"},
