@@ -58,12 +58,9 @@ private:
         return lap_.*measure && best_.*measure ? *(lap_.*measure).*part - *(best_.*measure).*part : 0;
     }
     [[nodiscard]] double later_m(Measure measure) const { return more(measure, &Event::distance_m); }
-    // Then speed and gear are those that he came with: they were lost in the corner before.
-    [[nodiscard]] bool stays_flat_out() const {
-        return lap_.matched_min_throttle && lap_.matched_min_throttle->value > 0.9;
-    }
+    // Flat out, speed and gear are those that he came with: they were lost in the corner before.
     [[nodiscard]] bool is_too_slow() const {
-        return !stays_flat_out() && more(&Seen::min_speed, &Event::value) < -3;
+        return !lap_.is_flat_out() && more(&Seen::min_speed, &Event::value) < -3;
     }
 
     // ... and did not come so
@@ -110,7 +107,7 @@ private:
             find({release_earlier}, "loop.feedback.worse_too_slow_release_late");
         if (!comes_in_too_deep() && is_too_slow() && more(&Seen::max_brake, &Event::value) > 0.1)
             find({carry_speed}, "loop.feedback.worse_too_slow_overbraked");
-        if (!stays_flat_out() && lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
+        if (!lap_.is_flat_out() && lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
             find({apex_gear}, "loop.feedback.worse_apex_gear");
         if (!comes_in_too_deep() && later_m(&Seen::throttle_pickup) > 5)
             find({throttle_earlier}, "loop.feedback.worse_throttle_late", lap_.throttle_pickup->time_s);

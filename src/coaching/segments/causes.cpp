@@ -32,7 +32,12 @@ std::optional<SegmentCause> fault_for_segment(const TechniqueFault& fault, const
 
     const auto lies_from = [&](double from_m) { return place_m >= from_m && place_m < segment.end_m; };
     const auto& turn_in = pass.lap->observation.turn_in;
-    if (fault.cure == pick_a_pedal && lies_from(turn_in ? turn_in->distance_m : segment.entry_m))
+    // Where he has stayed flat out, no lift is a good one.
+    const bool needs_no_lift =
+        pass.reference->observation.is_flat_out() && !pass.lap->observation.wet && !pass.has_less_grip;
+    const bool lifts = fault.cure == pick_a_pedal
+                       || (needs_no_lift && (fault.cure == lift_gently || fault.cure == no_coast));
+    if (lifts && lies_from(turn_in ? turn_in->distance_m : segment.entry_m))
         cause.advice = {no_lift_mid_corner};
     if (fault.cure == kerb_softer && segment.corner_number && lies_from(segment.entry_m))
         cause.advice = {place_m <= (segment.apex_m + segment.end_m) / 2 ? kerb_less_apex : kerb_less_exit};

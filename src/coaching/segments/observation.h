@@ -34,6 +34,10 @@ struct SegmentObservation {
     std::vector<PedalSample> context;  // from a little before the segment to a little behind it
     std::optional<std::int32_t> apex_gear;
     bool wet = false;
+
+    [[nodiscard]] bool is_flat_out() const {
+        return matched_min_throttle && matched_min_throttle->value > 0.9;
+    }
 };
 
 // Of the pass between these two moments; `samples` may hold whole laps around it.

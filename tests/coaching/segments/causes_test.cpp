@@ -98,6 +98,17 @@ TEST(Causes, a_fault_belongs_to_its_corner_or_else_to_its_place) {
               "no_coast pick_a_pedal no_lift_mid_corner kerb_less_apex kerb_less_exit");
 }
 
+TEST(Causes, no_lift_is_a_good_one_where_the_best_lap_stayed_flat_out) {
+    constexpr Way flat{.brake_m = 150, .release_m = 150, .throttle_m = 150};
+    const std::vector faults{fault(lift_gently, 250), fault(no_coast, 300)};
+    const auto cures = [&](SegmentResult pass) { return names_of(faults_in_segment(faults, pass)); };
+    EXPECT_EQ(cures(compared({}, flat)), "no_lift_mid_corner no_lift_mid_corner");
+    EXPECT_EQ(cures(compared({})), "lift_gently no_coast");
+    SegmentResult slippery = compared({}, flat);
+    slippery.has_less_grip = true;
+    EXPECT_EQ(cures(std::move(slippery)), "lift_gently no_coast");
+}
+
 TEST(Causes, are_ranked_by_phase_without_what_only_followed) {
     const auto ranked = [](Way way, const std::vector<TechniqueFault>& faults,
                            std::optional<Advice> kept = {}) {
