@@ -42,7 +42,7 @@ std::optional<DeltaTraceData> delta_trace(std::int64_t lap_id, const database::D
                         .total_delta = comparison.points.back().behind,
                         .critical_losses = described(comparison.losses, texts),
                         .critical_gains = described(comparison.gains, texts)};
-    for (const auto& [distance, behind] : comparison.points)
+    for (const auto& [distance, behind, speed_deficit] : comparison.points)
         data.points.push_back({distance, behind, speed_at(lap, distance), speed_at(reference, distance)});
     return data;
 }

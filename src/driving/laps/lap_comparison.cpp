@@ -47,10 +47,10 @@ LapComparison compare_laps(TimedTrace lap, TimedTrace reference) {
     for (float distance = 0; distance <= length; distance += step_m) {
         const auto behind = static_cast<float>(apart_at(std::max(distance, start)) - head_start);
         const float lost = comparison.points.empty() ? 0 : behind - comparison.points.back().behind;
-        comparison.points.push_back({distance, behind});
+        const float speed_deficit = speed_at(reference, distance) - speed_at(lap, distance);
+        comparison.points.push_back({distance, behind, speed_deficit});
         if (!(std::fabs(lost) > noticeable_s)) continue;
-        (lost > 0 ? comparison.losses : comparison.gains)
-            .push_back({distance, lost, speed_at(reference, distance) - speed_at(lap, distance)});
+        (lost > 0 ? comparison.losses : comparison.gains).push_back({distance, lost, speed_deficit});
     }
     keep_largest(comparison.losses);
     keep_largest(comparison.gains);

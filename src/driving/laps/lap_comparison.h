@@ -22,7 +22,7 @@ struct LapComparison {
         float speed_deficit = 0;  // km/h
     };
     struct Point {
-        float distance, behind;  // m, s
+        float distance, behind, speed_deficit;  // m, s, km/h
     };
     std::vector<Point> points;        // every 50 m
     std::vector<Jump> losses, gains;  // the largest three first

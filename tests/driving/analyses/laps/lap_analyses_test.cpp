@@ -181,6 +181,28 @@ TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
     EXPECT_EQ(drive(differential, {30, 30, 30}), Keys{"diff.ref_slight"}) << "few know a track by its meters";
 }
 
+TEST_F(LapAnalyses, the_corner_to_look_at_is_the_one_that_cost_the_most_in_all) {
+    using coaching::ReferenceTrace;
+    const auto lap_at = [](float in_the_first, float in_the_second) {
+        auto frames = lap_with(180);
+        for (telemetry::TelemetryData& frame : frames) {
+            if (frame.distance >= 300 && frame.distance <= 350) frame.speed = in_the_first;
+            if (frame.distance >= 900 && frame.distance <= 1500) frame.speed = in_the_second;
+        }
+        return frames;
+    };
+    references.trace =
+        std::make_shared<const ReferenceTrace>(*ReferenceTrace::build(lap_at(100, 130), 2000, 1));
+    references.best = database::PersonalBest{.best_lap_time = 90, .lap_id = 1};
+    tick.corners = std::make_shared<const CornerList>(
+        CornerList{.corners = {{.corner_name = "Rivage", .distance_entry = 250, .distance_exit = 400},
+                               {.corner_name = "Stavelot", .distance_entry = 850, .distance_exit = 1150}}});
+    LapDifferential differential;
+    lap.notes.frames = lap_at(90, 123);
+    EXPECT_EQ(drive(differential, {30, 30, 30.9}), Keys{"diff.big_speed"});
+    EXPECT_THAT(lines.waiting()[0].line.values, testing::Contains(NamedValue{"corner", "Stavelot"}));
+}
+
 TEST_F(LapAnalyses, a_lap_that_was_cut_short_is_compared_too_and_has_no_minutes_under_one) {
     using coaching::ReferenceTrace;
     references.trace = std::make_shared<const ReferenceTrace>(*ReferenceTrace::build(lap_with(120), 2000, 1));
