@@ -903,7 +903,7 @@ TEST_F(Book, an_evening_that_does_not_fit_is_left_out) {
     const auto is_left_out = [&](const std::vector<telemetry::Wheels>& shown_in_box) {
         begin_session();
         EXPECT_TRUE(run(session_change));
-        telemetry::Wheels psi;
+        telemetry::Wheels psi{};
         for (const telemetry::Wheels& shown : shown_in_box)
             show(true, psi = shown == of_our_file ? exporter.last_export()->cold_psi : shown);
         psi[0] += 0.3F;  // he may always turn a single one

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "database/corners/corner_performance.h"
 #include "database/driving/gear_samples.h"
+#include "driving/reference/references.h"
 #include "names/car_keys.h"
 
 #include <fmt/ranges.h>
