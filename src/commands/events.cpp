@@ -22,6 +22,7 @@ std::vector<EventType> all_events() {
     return {notices_changed,
             spectator_mode_changed,
             settings::coaching_config_changed,
+            settings::settings_changed,
             settings::overlay_settings_update,
             ai_coach::ai_coach_load_failed,
             ai_coach::download_progress,

@@ -88,6 +88,16 @@ void merge(Json& value, const Json& updates) {
     for (const auto& [key, update] : updates.items()) merge(value[key], update);
 }
 
+// It would never open. One that is stored already hinders no other change.
+Result<> check_pit_window(const Config& before, const Config& now) {
+    const BroadcastSessionRules &old = before.ui.overlay_server.session_rules,
+                                &rules = now.ui.overlay_server.session_rules;
+    const auto &opens = rules.pit_window_open_seconds, &closes = rules.pit_window_close_seconds;
+    if (opens == old.pit_window_open_seconds && closes == old.pit_window_close_seconds) return {};
+    if (opens && closes && *closes <= *opens) return fail("race_control.pit_window.order");
+    return {};
+}
+
 Result<> merge_into(Config& config, const Json& updates) {
     // Most of a large record, and no part of any update.
     auto layouts = std::move(config.ui.overlays_per_game);
@@ -95,6 +105,7 @@ Result<> merge_into(Config& config, const Json& updates) {
     merge(tree, updates);
     auto merged = from_json_tree<Config>(tree);
     if (!merged) return fail("Failed to deserialize merged config: {}", merged.error().text);
+    TRY(check_pit_window(config, *merged));
     config = std::move(*merged);
     config.ui.overlays_per_game = std::move(layouts);
     return {};
@@ -134,6 +145,7 @@ Result<std::vector<std::string>> update_config(SettingsStore& store, const JsonT
 std::shared_ptr<void> tell_pages(SettingsStore& store, Emit emit) {
     return store.subscribe([&store, emit = std::move(emit)](const SettingsChange& change) {
         if (change.has("coaching")) coaching_config_changed.emit(emit, store.get()->coaching);
+        settings_changed.emit(emit, {change.sections.begin(), change.sections.end()});
     });
 }
 

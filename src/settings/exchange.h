@@ -18,7 +18,9 @@ Result<std::vector<std::string>> update_config(SettingsStore& store, const JsonT
 inline constexpr PageEvent<OverlaysConfig> overlay_settings_update{"overlay-settings-update"};
 
 inline constexpr PageEvent<CoachingConfig> coaching_config_changed{"coaching-config-changed"};
-// Whoever changed it: a page, or a button on the wheel. Ends with the handle.
+// The sections that differ now. Their values hold secrets: a page that may see them asks for them.
+inline constexpr PageEvent<std::vector<std::string>> settings_changed{"settings-changed"};
+// Whoever changed it: a page, a button on the wheel, or the program itself. Ends with the handle.
 [[nodiscard]] std::shared_ptr<void> tell_pages(SettingsStore& store, Emit emit);
 
 }

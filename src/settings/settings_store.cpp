@@ -48,6 +48,7 @@ Result<> SettingsStore::apply(const Edit& edit, IfNotSaved if_not_saved) {
     const bool keep = if_not_saved == IfNotSaved::keep;
     if (keep) current_.set(next);
     Result<> saved = file_.write(*next, text);
+    if (!saved) config_log.warning("[CONFIG] Settings not saved: {}", saved.error().text);
     if (!saved && !keep) return saved;
     if (!keep) current_.set(next);
 

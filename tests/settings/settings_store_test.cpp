@@ -16,7 +16,9 @@ struct Store : testing::Test, TemporarySettings {
     LogCapture log;
     std::unique_ptr<SettingsStore> settings = start();
 
-    Result<std::vector<std::string>> update(const char* json) { return update_config(*settings, {json}); }
+    Result<std::vector<std::string>> update(const std::string& json) {
+        return update_config(*settings, {json});
+    }
     [[nodiscard]] bool file_has(std::string_view line) const {
         return file().find("\n" + std::string(line) + "\n") != std::string::npos;
     }
@@ -103,15 +105,33 @@ TEST_F(Store, listeners_hear_what_differs) {
         *settings, [&](std::string_view event, const std::string& json) { told.append(event).append(json); });
     ASSERT_TRUE(update(R"({"audio":{"volume":0.5},"coaching":{"enabled":true},"ui":{"theme":"light"}})"));
     ASSERT_TRUE(update(R"({"audio":{"volume":0.5}})"));
-    EXPECT_EQ(told, "");
+    EXPECT_EQ(told, R"(settings-changed["ui","audio"])");
+    told.clear();
     ASSERT_TRUE(update(R"({"coaching":{"enabled":false}})"));
     EXPECT_TRUE(told.starts_with(R"(coaching-config-changed{"enabled":false,"intensity":)")) << told;
     std::filesystem::remove_all(folder);
     std::ofstream(folder) << "a file in its place";
     EXPECT_FALSE(update(R"({"audio":{"volume":0.6}})"));
+    EXPECT_TRUE(log.has("[CONFIG] Settings not saved: "));
     handle.reset();
     EXPECT_FALSE(update(R"({"audio":{"volume":0.7}})"));
     EXPECT_EQ(heard, (std::vector<std::string>{"ui audio!", "coaching", "audio unsaved"}));
+}
+
+TEST_F(Store, a_pit_window_has_to_open_before_it_closes) {
+    const auto set = [&](const char* opens, const char* closes) {
+        return update(fmt::format(R"({{"ui":{{"overlay_server":{{"session_rules":
+            {{"pit_window_open_seconds":{},"pit_window_close_seconds":{}}}}}}}}})",
+                                  opens, closes));
+    };
+    for (const auto& [opens, closes] : {std::pair("600", "600"), {"900", "600"}})
+        EXPECT_EQ(set(opens, closes).error().text, "race_control.pit_window.order");
+    for (const auto& [opens, closes] : {std::pair("600", "null"), {"null", "600"}, {"600", "900"}})
+        EXPECT_TRUE(set(opens, closes));
+    ASSERT_TRUE(settings->change([](Config& config) {
+        config.ui.overlay_server.session_rules.pit_window_close_seconds = 300;  // by an older version
+    }));
+    EXPECT_TRUE(update(R"({"ui":{"theme":"light"}})"));
 }
 
 TEST_F(Store, two_writers_lose_nothing_and_readers_see_whole_records) {

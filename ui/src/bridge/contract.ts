@@ -251,6 +251,7 @@ export interface Events {
   "race-update-requested": null;
   "scale-updated": ScaleUpdate;
   "session-changed": SessionChange;
+  "settings-changed": string[];
   "setup-auto-applied": SetupAutoApplied;
   "setup-recommendations-refresh": null;
   "spectator-mode-changed": boolean;

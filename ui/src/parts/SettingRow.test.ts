@@ -66,3 +66,20 @@ test.each([
   expect(written()).toEqual([{ telemetry: { f1_udp_port: 20778 } }]);
   await expect.poll(() => screen.queryByRole("alert")).toBeNull();
 });
+
+test("what the program or another window has changed stands there at once, and nothing that is being typed is lost", async () => {
+  let now = everything.get_config as typeof settings.config;
+  const program = play({ ...everything, get_config: () => now });
+  await settings.start();
+  render(SettingRow, { at: "telemetry.acc_broadcasting_port" } as never);
+  const field = screen.getByRole("spinbutton") as HTMLInputElement;
+  now = { ...now, telemetry: { ...now.telemetry, acc_broadcasting_port: 9001 } };
+  program.tell("settings-changed", ["telemetry"]);
+  await expect.poll(() => field.value).toBe("9001");
+
+  field.value = "90";
+  now = { ...now, audio: { ...now.audio, volume: 0.1 } };
+  program.tell("settings-changed", ["audio"]);
+  await expect.poll(() => settings.get("audio.volume")).toBe(0.1);
+  expect(field.value).toBe("90");
+});

@@ -38,8 +38,13 @@ class Settings {
   edition = $state<Answer<"get_app_mode">>("coaching"); // as which the program was started
 
   async start() {
-    await listen("coaching-config-changed", (coaching) => (this.config = { ...this.config, coaching }));
+    await listen("settings-changed", () => void this.#renew());
     [this.edition, this.config] = await Promise.all([program.get_app_mode(), program.get_config()]);
+  }
+
+  // Whoever has changed them: a button on the wheel, another window, or the program, which follows the driver to his game
+  async #renew() {
+    this.config = await program.get_config().catch(() => this.config);
   }
 
   get<Path extends Setting>(path: Path): ValueOf<Path> {
