@@ -6,12 +6,17 @@
 namespace app {
 namespace {
 
+std::string in_words(const std::error_code& error) {
+    if (error != std::errc::file_exists && error != std::errc::not_a_directory) return error.message();
+    return "a part of this path is no folder, but a file, or a link to a drive that is not connected";
+}
+
 Result<> create(const std::filesystem::path& folder, std::string_view what) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     if (!error) return {};
     return fail("Failed to create {} directory \"{}\": {}", what,
-                replace_all(replace_all(folder.string(), "\\", "\\\\"), "\"", "\\\""), error.message());
+                replace_all(replace_all(folder.string(), "\\", "\\\\"), "\"", "\\\""), in_words(error));
 }
 
 }

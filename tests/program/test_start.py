@@ -109,12 +109,14 @@ class Start(unittest.TestCase):
             self.assertIn("[SHUTDOWN] ExitRequested received - forcing clean process exit", program.log())
 
     def test_without_a_data_folder_it_says_why_it_ends(self):
-        file = self.data / "file"
+        file, drive = self.data / "file", self.data / "drive"
         file.touch()
-        program = Program(data=file, DISPLAY="").start(drive=False)  # else a box waits for a click
-        self.assertEqual(program.wait_for_end(), 1)
-        self.assertRegex(program.printed(),
-                         r'Failed to create app data directory ".+Corvex Durevarudu\W+Corvex Lumora\W+data": ')
+        drive.symlink_to(self.data / "not connected")
+        for place in (file,) if WINDOWS else (file, drive):
+            program = Program(data=place, DISPLAY="").start(drive=False)  # else a box waits for a click
+            self.assertEqual(program.wait_for_end(), 1)
+            self.assertRegex(program.printed(), r'Failed to create app data directory '
+                             r'".+Corvex Durevarudu\W+Corvex Lumora\W+data": a part of this path is no folder')
 
     @unittest.skipUnless(WINDOWS, "Linux brings its web view")
     def test_without_a_web_view_it_says_what_to_install(self):
