@@ -62,6 +62,7 @@ struct Area {
         width = monitor.width / scale;
         height = monitor.height / scale;
     }
+    bool operator==(const Area&) const = default;
     [[nodiscard]] bool holds(const shell::Point& point) const {
         return point.x >= left && point.x < left + width && point.y >= top && point.y < top + height;
     }
@@ -128,9 +129,15 @@ std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& liste
                          .scale_factor = monitor.scale_factor,
                          .is_primary = number == 0};
         info.fingerprint = fingerprint(info);
-        for (const auto& [mode, screen] : known)
-            if (screen.name == info.name && mode != info.fingerprint) info.other_modes.emplace(mode, screen);
         monitors.push_back(std::move(info));
+    }
+    for (const auto& [mode, screen] : known) {
+        const bool is_named = std::ranges::count(monitors, screen.name, &MonitorInfo::name) > 0;
+        for (MonitorInfo& monitor : monitors) {
+            // Another cable or driver may have given it another name.
+            const bool is_same = is_named ? screen.name == monitor.name : Area(screen) == Area(monitor);
+            if (is_same && mode != monitor.fingerprint) monitor.other_modes.emplace(mode, screen);
+        }
     }
     return monitors;
 }

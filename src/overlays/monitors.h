@@ -19,7 +19,7 @@ struct MonitorInfo {
     std::uint32_t width = 0, height = 0;
     double scale_factor = 1;
     bool is_primary = false;
-    settings::KnownScreens other_modes;  // the same screen at another resolution, scale or place
+    settings::KnownScreens other_modes;  // the same screen at another resolution, scale, place or name
 };
 
 [[nodiscard]] std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& listed,

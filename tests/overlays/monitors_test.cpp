@@ -172,6 +172,10 @@ TEST_F(Watch, overlays_stay_on_a_screen_that_changes_its_mode) {
          {left, {.name = "game", .position = {1920, 0}, .size = {1280, 720}, .scale_factor = 2}},
          {3000, 620},
          {2460, 0}},
+        {"under another name, with a new driver",
+         {left, {.name = "DP-2", .position = {1920, 0}, .size = {2560, 1440}}},
+         {4280, 1340},
+         {3100, 0}},
         {"as before", {left, game}, {4280, 1340}, {3100, 0}},
     };
     for (const auto& c : cases) {

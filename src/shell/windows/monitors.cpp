@@ -11,6 +11,21 @@
 namespace shell {
 namespace {
 
+// Settings remember a screen by its name. "\\.\DISPLAY1" is only a number, which may be another one after a
+// restart or with a new driver. Its plug lasts: the middle of
+// "\\?\DISPLAY#GSM5B08#5&2a3b4c5d&0&UID4352#{...}".
+std::string lasting_name(const wchar_t* device) {
+    DISPLAY_DEVICEW screen{};
+    screen.cb = sizeof screen;
+    for (DWORD n = 0; EnumDisplayDevicesW(device, n, &screen, EDD_GET_DEVICE_INTERFACE_NAME); ++n) {
+        const std::string path = platform::narrow(screen.DeviceID);
+        const std::size_t from = path.find('#') + 1, to = path.rfind('#');
+        if (screen.StateFlags & DISPLAY_DEVICE_ACTIVE && from > 0 && from < to)
+            return path.substr(from, to - from);
+    }
+    return platform::narrow(device);
+}
+
 BOOL CALLBACK add_monitor(HMONITOR handle, HDC, RECT*, LPARAM list) {
     auto& all = *reinterpret_cast<std::vector<Monitor>*>(list);
     MONITORINFOEXW told{};
@@ -21,7 +36,7 @@ BOOL CALLBACK add_monitor(HMONITOR handle, HDC, RECT*, LPARAM list) {
     const double scale = double(dots) / USER_DEFAULT_SCREEN_DPI;
     const RECT& pixels = told.rcMonitor;
     all.insert(told.dwFlags & MONITORINFOF_PRIMARY ? all.begin() : all.end(),
-               {.name = platform::narrow(told.szDevice),
+               {.name = lasting_name(told.szDevice),
                 .position = {double(pixels.left), double(pixels.top)},
                 .size = {(pixels.right - pixels.left) / scale, (pixels.bottom - pixels.top) / scale},
                 .scale_factor = scale});
