@@ -20,3 +20,15 @@ test("a slip of typing does not replace the goal", async () => {
   await set("2:28.5");
   expect(asked("set_user_goal")).toEqual([{ targetLapTime: 148.5 }]);
 });
+
+test("a goal that is being typed outlasts the laps that are driven meanwhile", async () => {
+  play(everything);
+  const goal = { target_lap_time: 148.5, set_at: 0 };
+  const given = { combo: {}, sessions: [], best: 149.1, changed: () => {} };
+  const { rerender } = render(Goal, { ...given, goal } as never);
+  const field = screen.getByRole("textbox") as HTMLInputElement;
+  expect(field.value).toBe("2:28.500");
+  await fireEvent.input(field, { target: { value: "2:2" } });
+  await rerender({ ...given, goal: { ...goal } } as never);
+  expect(field.value).toBe("2:2");
+});
