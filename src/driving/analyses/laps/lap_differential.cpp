@@ -140,7 +140,8 @@ struct Report {
                                           : line("big_generic", Priority::high, 10));
         }
         if (lost > 0.2 && is_in_corner) return lines.add(line("mod_section", Priority::medium, 8, &worst));
-        if (lost > 0) {
+        constexpr double shown_from = 0.05;  // less is said as 0.0
+        if (lost >= shown_from) {
             const Jump* gain = returned_gain();
             return lines.add(line(gain ? "gain_point" : "slight", Priority::low, 6, gain));
         }

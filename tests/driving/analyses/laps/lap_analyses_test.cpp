@@ -153,7 +153,8 @@ TEST_F(LapAnalyses, a_slower_lap_is_told_where_the_time_went) {
     for (const auto& [speed, time, key] :
          {Case{100, 90.9, "diff.big_speed"}, Case{60, 93, "diff.big_generic"},
           Case{100, 90.4, "diff.mod_section"}, Case{100, 90.1, "diff.slight"},
-          Case{100, 89.9, "diff.matching"}, Case{100, 89, ""}, Case{120, 90.4, ""}, Case{100, 104, ""}}) {
+          Case{100, 90.04, "diff.matching"}, Case{100, 89.9, "diff.matching"}, Case{100, 89, ""},
+          Case{120, 90.4, ""}, Case{100, 104, ""}}) {
         LapDifferential differential;
         lap.notes.frames = lap_with(speed);
         EXPECT_EQ(drive(differential, {30, 30, time - 60}), key.empty() ? Keys() : Keys{key}) << time;
