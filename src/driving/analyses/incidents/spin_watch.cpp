@@ -6,6 +6,10 @@ namespace driving {
 
 bool SpinWatch::step(const telemetry::TelemetryData& frame, double now) {
     constexpr double window_s = 1.5;
+    if (frame.speed < 1) {  // also who presses escape in a corner: the game puts him into the garage
+        lately_.clear();
+        return false;
+    }
     std::erase_if(lately_,
                   [&](const Motion& motion) { return now < motion.at || now - motion.at > window_s; });
     lately_.push_back({now, frame.speed, frame.g_lat});

@@ -56,6 +56,14 @@ TEST_F(AfterIncident, a_spin_into_the_grass) {
     EXPECT_EQ(drive(2), Keys{"incident.spin"});
 }
 
+TEST_F(AfterIncident, who_leaves_the_car_in_a_fast_corner_has_not_spun) {
+    frame.speed = 160;
+    frame.g_lat = 2.3F;
+    EXPECT_EQ(drive(2), Keys{});
+    frame.speed = frame.g_lat = 0;
+    EXPECT_EQ(drive(2), Keys{});
+}
+
 TEST_F(AfterIncident, repairs_that_the_game_asks_for) {
     frame.repairs = telemetry::Repairs::would_help;
     EXPECT_EQ(drive(10), Keys{}) << "so the car came";
