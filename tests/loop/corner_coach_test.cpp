@@ -219,7 +219,7 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
 
     begin();
     ASSERT_THAT(lines("loop_briefing"), SizeIs(1)) << log.text();
-    EXPECT_THAT(lines("loop_briefing")[0].text, HasSubstr("Turn 1"));
+    EXPECT_THAT(lines("loop_briefing")[0].text, AllOf(HasSubstr("Turn 1"), Not(HasSubstr("later"))));
     drive(early_lap);
     EXPECT_THAT(lines("loop_action"), IsEmpty()) << "he may brake later by now";
     drive(early_lap);

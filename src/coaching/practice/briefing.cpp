@@ -46,16 +46,26 @@ std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick, bool aloud = 
     return found;
 }
 
+// He may have learned it since, be somebody else, or have less grip: then he would leave the road. Only what
+// he does today can ask for it.
+bool is_bolder(LoopAction action) {
+    using enum LoopAction;
+    constexpr std::array all{brake_later,      carry_speed,    release_earlier,
+                             throttle_earlier, lift_not_brake, no_lift_mid_corner};
+    return std::ranges::count(all, action) > 0;
+}
+
 void brief(LoopState& loop, const LoopTick& tick) {
     const Texts& texts = *tick.queue.texts;
     std::string text;
     std::vector<Advice> told;
     for (const Lesson& lesson : lessons(loop, tick, true)) {
+        const std::string_view opening = text.empty() ? "loop.briefing.first" : "loop.briefing.second";
+        if (!text.empty()) text += ' ';
+        text += texts.translate(opening, lesson.values);
+        if (is_bolder(lesson.advice.action)) continue;
         told.push_back(counted_as(lesson.advice));
-        text += fmt::format(
-            "{}{} {}", text.empty() ? "" : " ",
-            texts.translate(text.empty() ? "loop.briefing.first" : "loop.briefing.second", lesson.values),
-            strip_corner_prefix(lesson.text, lesson.corner->segment.name));
+        text += ' ' + strip_corner_prefix(lesson.text, lesson.corner->segment.name);
     }
     const std::int64_t session = loop.ledger.session()->session_id;
     if (text.empty()) return;
@@ -78,8 +88,7 @@ void seed(LoopState& loop, const LoopTick& tick) {
         corner.focus = open_focus(lesson.cause, lesson.loss_s, tick.frame.lap_number, loop.clock);
         corner.focus->values = std::move(lesson.values);
         corner.focus->from_history = loop.replan = true;
-        // He may have learned it since, or be somebody else: then he would miss the corner.
-        corner.active = lesson.advice.action != LoopAction::brake_later;
+        corner.active = !is_bolder(lesson.advice.action);
         corner.causes_lately.assign(2, {lesson.advice});  // it has shown often enough
         loop.run.lap_plans.clear();
         if (tick.queue.segment_loop.explains_why)
