@@ -88,6 +88,22 @@ INSTANTIATE_TEST_SUITE_P(
         // He is on the throttle only behind the end of the corner, and loses the time in the next one.
         std::vector<Planted>{{late_throttle, 2480, 35, "throttle_earlier"}}));
 
+// In its second half he is slow and late on the throttle. To be on it sooner would send him off.
+TEST(PlantedMistake, of_braking_too_late_for_a_chicane_is_told_as_that_and_so_is_its_cure) {
+    const LogCapture log;
+    LockStep game("acc", practice(9, 1, {0, {{brakes_late, 2412, 20, 4, 6}, {brakes_late, 6735, 20, 4, 6}}}));
+    const std::vector<Cockpit::Line> lines = Cockpit(3).replay(game);
+    std::set<std::string> told, praised;
+    for (const Cockpit::Line& line : lines) {
+        if (line.is("loop_action")) told.insert(line.corner + ' ' + line.cause());
+        if (line.is("loop_feedback")) praised.insert(line.corner);
+    }
+    EXPECT_THAT(told, testing::ElementsAre("Bus Stop 1 loop.action.brake_earlier",
+                                           "Les Combes Right loop.action.brake_earlier"))
+        << text_of(lines);
+    EXPECT_THAT(praised, testing::ElementsAre("Bus Stop 1", "Les Combes Right")) << text_of(lines);
+}
+
 TEST(PlantedMistake, is_named_in_a_race_too_where_no_straight_leads_to_its_corner) {
     const LogCapture log;
     LockStep game("acc", {.kind = simulator::Kind::race,

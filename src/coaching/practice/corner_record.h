@@ -12,6 +12,7 @@ struct OpenPass {
     BoundaryTimes times;  // of the game's clock
     bool loop_was_active = false;
     bool was_off_throttle = false;  // at its end
+    double gained_behind_s = 0;     // in the corners behind, by the braking for this one
 };
 
 // What the coach knows of one corner in this session
@@ -30,6 +31,7 @@ struct CornerRecord {
     // The last passes
     std::optional<std::uint64_t> timed_epoch;
     std::optional<OpenPass> open_pass;
+    std::optional<std::uint64_t> excused_epoch;  // he braked too late for the corner before
     bool has_been_judged = false;
     bool in_another_gear = false;
     std::optional<GripShare> grip_share;            // of the last one

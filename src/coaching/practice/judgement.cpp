@@ -27,7 +27,7 @@ public:
           pass_(pass),
           time_s_(pass.result.time_s()),
           delta_s_(pass.result.loss_s()),
-          gain_s_(loop_verdict_threshold(corner, time_s_)) {}
+          gain_s_(loop_verdict_threshold(corner, time_s_ - pass.open.gained_behind_s)) {}
 
     Judgement judge(const FocusHistory& history, const Clock& clock) {
         for (LoopFocus& closed : corner_.take_foci([&](LoopFocus& focus) { return follow(focus); }))
@@ -101,7 +101,7 @@ private:
         for (SegmentWindow& window : focus.open_windows) {
             if (window.start_lap > pass_.open.lap_epoch) continue;
             window.merge_hit(pass_.reference_lap_id, pass_.result.reference->boundaries);
-            window.after_times.push_back(time_s_);
+            window.after_times.push_back(time_s_ - pass_.open.gained_behind_s);
             window.after_reference_deltas.push_back(delta_s_);
             window.fault_after_count += shows_fault(focus);
             if (!window.is_complete()) continue;

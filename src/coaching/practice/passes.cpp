@@ -1,3 +1,4 @@
+#include "base/statistics.h"
 #include "coaching/practice/loop_state.h"
 
 #include <algorithm>
@@ -171,8 +172,50 @@ std::optional<SegmentResult> allow_for_grip(SegmentResult result, const LoopStat
     return left ? with_grip(std::move(result), *left) : result;
 }
 
+// ---- chicanes ---------------------------------------------------------------------------------------------
+
+// Those that follow so closely that the best pass was never flat out on the way to them. Who brakes too late
+// for the first one may even be quicker there: he pays for it in these.
+std::span<CornerRecord> linked_behind(LoopState& loop, const LoopTick& tick, const CornerRecord& corner) {
+    constexpr std::ptrdiff_t most = 2;
+    constexpr float full = 0.95F;
+    const auto has_a_straight = [&](const CornerRecord& next) {
+        const DrivenSegment* best = tick.timer.reference_of(next.index);
+        return !best || std::ranges::any_of(best->observation.context, [&](const PedalSample& sample) {
+            return sample.distance_m >= next.segment.start_m && sample.distance_m < next.segment.apex_m
+                   && sample.throttle >= full;
+        });
+    };
+    const auto first = loop.corners.begin() + (&corner - loop.corners.data()) + 1;
+    const auto last = first + std::min(most, loop.corners.end() - first);
+    return {first, std::find_if(first, last, has_a_straight)};
+}
+
+bool is_among(std::span<const CornerRecord> linked, const OpenPass& pass, const LoopState& loop) {
+    return pass.lap_epoch == loop.lap_epoch && !linked.empty() && linked.back().timed_epoch != loop.lap_epoch;
+}
+
+// Only the braking for the first one reaches so far.
+void add_what_followed(SegmentResult& result, OpenPass& open, const CornerRecord& corner,
+                       std::span<CornerRecord> linked, const LoopTick& tick) {
+    const bool is_late = find_cause(rule_causes(result), {LoopAction::brake_earlier}) != nullptr;
+    const bool is_practised = corner.focus && corner.focus->advice().action == LoopAction::brake_earlier;
+    for (CornerRecord& next : linked) {
+        if (!next.open_pass || next.open_pass->lap_epoch != open.lap_epoch) return;
+        const double seconds = next.open_pass->times.seconds();
+        if (is_late)
+            result.lost_behind_s += seconds - tick.timer.reference_of(next.index)->boundaries.seconds();
+        else if (is_practised)
+            open.gained_behind_s +=
+                median({next.baseline.begin(), next.baseline.end()}).value_or(seconds) - seconds;
+    }
+}
+
+// ---- the verdict
+// -------------------------------------------------------------------------------------------
+
 void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const OpenPass& open,
-                const SegmentResult& result) {
+                const SegmentResult& result, std::span<CornerRecord> linked) {
     std::vector<SegmentCause> faults = faults_of(result, tick);
     const JudgedPass pass{open, result, reference_lap_of(result, tick), advice_of(faults),
                           tick.queue.segment_loop.settings.coach_every_corner};
@@ -182,7 +225,11 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     std::erase_if(corner.ranked_causes,
                   [&](const SegmentCause& cause) { return corner.scatter.explains(cause); });
     corner.scatter.add(cause_evidence(result));
-    loop.ledger.note_pass(corner, result.loss_s(), corner.ranked_causes);
+    const bool is_excused = corner.excused_epoch == open.lap_epoch;
+    if (is_excused) corner.ranked_causes.clear();
+    if (find_cause(corner.ranked_causes, {LoopAction::brake_earlier}))
+        for (CornerRecord& next : linked) next.excused_epoch = open.lap_epoch;
+    loop.ledger.note_pass(corner, is_excused ? 0 : result.loss_s(), corner.ranked_causes);
     std::erase_if(corner.ranked_causes,
                   [&](const SegmentCause& cause) { return !may_be_coached(cause, corner, tick); });
     keep_last(3, corner.causes_lately, advice_of(corner.ranked_causes));
@@ -243,6 +290,8 @@ void judge_passes(LoopState& loop, const LoopTick& tick) {
         if (!corner.open_pass || tick.frame.timestamp < corner.open_pass->times.end_s + settling_s
             || is_on_way_out(loop, corner) || tick.technique.kerb_visit_open(*corner.segment.corner_number))
             continue;
+        const std::span<CornerRecord> linked = linked_behind(loop, tick, corner);
+        if (is_among(linked, *corner.open_pass, loop)) continue;
         OpenPass open = *std::exchange(corner.open_pass, std::nullopt);
         if (open.was_off_throttle && open.lap_epoch == loop.lap_epoch)
             open.times.way_out_s = segment_boundary_times(corner.segment, loop.run.lap.trace).way_out_s;
@@ -251,7 +300,10 @@ void judge_passes(LoopState& loop, const LoopTick& tick) {
             open.times});
         auto result = tick.timer.compare(corner.index, std::move(driven));
         if (result) result = allow_for_grip(std::move(*result), loop, corner);
-        if (result) judge_pass(loop, tick, corner, open, *result);
+        if (result) {
+            add_what_followed(*result, open, corner, linked, tick);
+            judge_pass(loop, tick, corner, open, *result, linked);
+        }
         if (open.loop_was_active) keep_last(3, corner.baseline, open.times.seconds());
         loop.replan = true;
     }

@@ -61,6 +61,7 @@ struct SegmentResult {
     std::optional<std::int64_t> reference_lap;  // of the best segment; none: the reference lap stood in
     bool reliable = false, repeated = false;
     bool has_less_grip = false;  // than the best one had
+    double lost_behind_s = 0;    // in the corners behind, by the braking for this one
 
     // Metres off the reference's line at entry, apex and exit; to the outside only where that bends
     std::array<std::optional<double>, 3> to_right, to_outside;
@@ -68,7 +69,7 @@ struct SegmentResult {
     [[nodiscard]] double time_s() const { return lap->boundaries.seconds(); }
     [[nodiscard]] double delta_s() const { return time_s() - reference->boundaries.seconds(); }
     // What the way through this corner cost: who is on the throttle only behind its end loses the time on the
-    // way to the next one.
+    // way to the next one, and who brakes too late for a chicane loses it in the second half.
     [[nodiscard]] double loss_s() const;
 };
 void segment_line_offsets(SegmentResult& result);
