@@ -126,22 +126,21 @@ SetupIssue stiff_dampers(const Window& window, std::size_t axle) {
             .flagged = true};
 }
 
-SetupIssue soft_dampers(const Window& window, std::size_t axle, float contacts) {
-    const float variation = window.weight_transfer_variation;
+SetupIssue soft_dampers(const Window& window, std::size_t axle) {
+    const float contacts = window.per_lap_or_zero(bottoming_of[axle]),
+                variation = window.weight_transfer_variation;
     const bool is_bad = contacts > 5 && variation > 0.09F;
     const std::string key = for_axle("damper", axle) + "_soft";
-    return {
-        .kind = Kind::dampers_too_soft,
-        .category = Category::suspension,
-        .severity = high_if(is_bad),
-        .confidence = static_cast<std::uint8_t>(is_bad ? 75 : 65),
-        .affected_area = fmt::format("{} Damper", axle_titles[axle]),
-        .description = window.describe(key, {{"n", decimals(contacts, 1)}}),
-        .recommendation = window.advise_for_session(key),
-        .action = increase(FrontBumpDamper + axle),
-        .evidence = {{"weight_transfer_variation", variation},
-                     {axle == front_axle ? "bump_stop_contacts_per_lap" : bottoming_keys[axle], contacts}},
-        .flagged = true};
+    return {.kind = Kind::dampers_too_soft,
+            .category = Category::suspension,
+            .severity = high_if(is_bad),
+            .confidence = static_cast<std::uint8_t>(is_bad ? 75 : 65),
+            .affected_area = fmt::format("{} Damper", axle_titles[axle]),
+            .description = window.describe(key, {{"n", decimals(contacts, 1)}}),
+            .recommendation = window.advise_for_session(key),
+            .action = increase(FrontBumpDamper + axle),
+            .evidence = {{"weight_transfer_variation", variation}, {bottoming_keys[axle], contacts}},
+            .flagged = true};
 }
 
 void log_damper_gates(const Window& window) {
@@ -149,7 +148,7 @@ void log_damper_gates(const Window& window) {
         "[SETUP] CVX-3847 gate inputs: bumpstop/lap={} bottoming_rear/lap={:.2f} (raw f={} r={}, samples={}) "
         "kerb_events={} kerb_peak_severity={:.2f} kerb_mean_severity={:.2f} (over {} severity samples) "
         "variation={:.3f} | TooStiff needs kerb>=3 peak>0.55 bumpstop<2.0; TooSoft needs variation>{:.3f} or "
-        "bumpstop>2.0",
+        "front bottoming>2.0",
         some_or_none(window.bump_stop_contacts_per_lap()), window.per_lap_or_zero(Event::rear_bottoming),
         window.events[Event::front_bottoming], window.events[Event::rear_bottoming], window.sample_count,
         window.kerb_events, window.kerb_severity_peak, window.kerb_severity_mean,
@@ -225,11 +224,10 @@ IssueList dampers(const Window& window) {
                                  }))
             return {stiff_dampers(window, rear_axle)};
         issues.push_back(stiff_dampers(window, front_axle));
-    } else if (contacts_per_lap(window) > often_a_lap || is_restless) {
-        issues.push_back(soft_dampers(window, front_axle, contacts_per_lap(window)));
+    } else if (is_bottoming(window, front_axle) || is_restless) {
+        issues.push_back(soft_dampers(window, front_axle));
     }
-    if (is_restless && is_bottoming(window, rear_axle))
-        issues.push_back(soft_dampers(window, rear_axle, window.per_lap_or_zero(Event::rear_bottoming)));
+    if (is_restless && is_bottoming(window, rear_axle)) issues.push_back(soft_dampers(window, rear_axle));
     return issues;
 }
 

@@ -414,24 +414,23 @@ const std::vector<Case>& cases() {
          {"bottoming_front medium 85 FrontBumpStopWindow+1", soft_front}},
         {"... in spite of a wider window",
          [](D& d) { d.every(10, {rear_bottoming}), d.sample.window_refused[rear_axle] = true; },
-         {"bottoming_rear medium 85", soft_front}},
+         {"bottoming_rear medium 85"}},
         {"... over the kerbs", [](D& d) { d.every(5, {front_bottoming}), d.kerbs(0.3F); }, {soft_front}},
         {"... often, in LMU, with a steep rake",
          [](D& d) {
              d.every(5, {rear_bottoming}), d.car.game = GameKind::LMU, d.sample.ride_height_mm = {50, 70};
          },
-         {"bottoming_rear high 85 RearRideHeight+1", soft_front,
-          "wheel_rate_too_soft medium 65 WheelRateRear+1"}},
+         {"bottoming_rear high 85 RearRideHeight+1", "wheel_rate_too_soft medium 65 WheelRateRear+1"}},
         {"... on a restless car",
          [](D& d) { d.every(5, {rear_bottoming}), d.sample.weight_transfer_variation = 0.1F; },
-         {"bottoming_rear high 85 RearBumpStopWindow+1", "dampers_too_soft high 75 FrontBumpDamper+1",
+         {"bottoming_rear high 85 RearBumpStopWindow+1", soft_front,
           "dampers_too_soft high 75 RearBumpDamper+1"}},
         {"... with a rear that wants softer springs",
          [](D& d) {
              d.every(5, {rear_bottoming}), d.every(15, {fast_oversteer, unaided_fast_oversteer}),
                  exhaust(d, decrease(RearArb));
          },
-         {"bottoming_rear high 85 RearBumpStopWindow+1", soft_front, splitter,
+         {"bottoming_rear high 85 RearBumpStopWindow+1", splitter,
           "high_speed_oversteer_springs medium 80 WheelRateRear-1"}},
         {"a flat rake",
          [](D& d) {
