@@ -23,6 +23,11 @@ std::optional<GarageValue> LmuCar::setting(std::string_view key) const {
     return value && value->min <= value->max ? value : std::nullopt;
 }
 
+std::optional<GarageValue> LmuCar::driven_with(std::string_view key) const {
+    const auto now = loaded && loaded->settings ? value_of(*loaded->settings, key) : std::nullopt;
+    return now ? now : setting(key);
+}
+
 std::optional<BrakeBiasPoint> LmuCar::garage_bias() const {
     const auto balance =
         loaded && loaded->brake_balance ? loaded->brake_balance : setting(telemetry::lmu::brake_balance);

@@ -18,6 +18,8 @@ struct LmuCar {
     std::vector<BrakeBiasPoint> bias_points;          // of the driver's files, the garage, and earlier runs
 
     [[nodiscard]] std::optional<GarageValue> setting(std::string_view key) const;
+    // The same as it is on the road by now, where the game has been asked.
+    [[nodiscard]] std::optional<GarageValue> driven_with(std::string_view key) const;
     [[nodiscard]] std::optional<BrakeBiasPoint> garage_bias() const;
 };
 
@@ -58,6 +60,14 @@ inline constexpr std::array lmu_settings{
     LmuSetting{Slot::rebound_fast,     4, "",           "FastReboundSetting",    "WM_FASTREBOUND"},
 };
 // clang-format on
+
+// What the driver also turns while he drives, in his file and in the garage.
+inline constexpr std::array<std::pair<std::string_view, std::string_view>, 5> lmu_cockpit_settings{
+    {{"TractionControlMapSetting", "VM_TRACTIONCONTROLMAP"},
+     {"TCPowerCutMapSetting", "VM_TRACTIONCONTROLPOWERCUTMAP"},
+     {"TCSlipAngleMapSetting", "VM_TRACTIONCONTROLSLIPANGLEMAP"},
+     {"AntilockBrakeSystemMapSetting", "VM_ANTILOCKBRAKESYSTEMMAP"},
+     {"BrakePressureSetting", "VM_BRAKE_PRESSURE"}}};
 
 // May open the file of the remembered bias points: not for the loop.
 [[nodiscard]] LmuCar lmu_car(telemetry::lmu::Garage& garage, std::string_view name);

@@ -71,11 +71,12 @@ struct Export {
                            wheels[i].click(variant.tyre_pressures_psi[i]));
     }
 
-    void driver_aids() {
-        for (const std::string_view key :
-             {"TractionControlMapSetting", "TCPowerCutMapSetting", "TCSlipAngleMapSetting"})
-            file.set_click("CONTROLS", key, values.tc);
-        file.set_click("CONTROLS", "AntilockBrakeSystemMapSetting", values.abs);
+    // Each car has a scale of its own for them, so none is better than what the driver has set: in the car,
+    // or in his file.
+    void what_the_driver_turns() {
+        for (const auto& [file_key, garage_key] : lmu_cockpit_settings)
+            if (const auto now = car.driven_with(garage_key); now && !now->is_fixed)
+                file.set_click("CONTROLS", file_key, now->current);
     }
 
     void set_bias(BrakeBiasPoint point) {
@@ -128,7 +129,6 @@ struct Export {
     void brakes() {
         if (!own_file.text("CONTROLS", bias_key)) bias_of_garage();
         measured_bias();
-        file.set_click("CONTROLS", "BrakePressureSetting", values.brake_pressure);
     }
 
     // The driver sets percent of energy, and the litres that go with each percent.
@@ -179,7 +179,7 @@ SectionedSetup compose_lmu_setup(const ManagedSetup& setup, VariantKey variant, 
     steps.file.set_click("GENERAL", "TireCompoundSetting", variant.wet ? 1 : 0);
     steps.chassis();
     steps.pressures();
-    steps.driver_aids();
+    steps.what_the_driver_turns();
     steps.brakes();
     steps.fuel();
     return std::move(steps.file);

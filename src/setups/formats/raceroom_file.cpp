@@ -40,7 +40,8 @@ SectionedSetup compose_raceroom_setup(const ManagedSetup& setup, VariantKey vari
     file.set("DRIVETRAIN", "DiffPreloadSetting", values.diff_preload);
     file.set("CONTROLS", "TCSetting", values.tc);
     file.set("CONTROLS", "ABSSetting", values.abs);
-    file.set("CONTROLS", "BrakePressureSetting", values.brake_pressure);
+    if (!file.text("CONTROLS", "BrakePressureSetting"))  // which the game does not tell
+        file.set("CONTROLS", "BrakePressureSetting", values.brake_pressure);
     return file;
 }
 

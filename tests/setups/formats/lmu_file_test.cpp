@@ -68,7 +68,7 @@ TEST_F(LmuExport, EveryClickIsOneThatTheGarageHas) {
          {"FuelSetting=2//0.75", "FWSetting=0//Fixed", "FrontAntiSwaySetting=5//P6",
           "RearBrakeSetting=14//56.0:44.0", "BrakeDuctRearSetting=3//50%", "EngineMixtureSetting=2//Race",
           "RWSetting=4", "DiffPreloadSetting=20", "BrakeDuctSetting=3", "VirtualEnergySetting=93",
-          "RearAntiSwaySetting=4", "Notes=\"\"", "TCPowerCutMapSetting=4"})
+          "RearAntiSwaySetting=4", "Notes=\"\""})
         EXPECT_THAT(text, HasSubstr("\n" + line + "\n"));
     EXPECT_THAT(text, Not(HasPattern("SteerLockSetting|Lost|Gear1Setting")));
     const SectionedSetup file = parse_lmu_setup_sections(text).value();
@@ -101,7 +101,7 @@ TEST_F(LmuExport, WithoutATemplateNothingIsWrittenThatNobodyHasSet) {
     for (const char* line :
          {"\nFuelSetting=70\n", "PressureSetting=35", "RWSetting=", "FrontAntiSwaySetting="})
         EXPECT_THAT(text, HasSubstr(line));
-    EXPECT_THAT(text, Not(HasPattern("SteerLock|RearBrakeSetting|BrakeMigration|Gear[0-9]|Front3rd|"
+    EXPECT_THAT(text, Not(HasPattern("SteerLock|RearBrakeSetting|BrakeMigration|Gear[0-9]|Front3rd|CONTROLS|"
                                      "(Regeneration|ElectricMotor|EngineBraking)Map|BrakeDuct")))
         << "click 0 is the end of a setting, not its default";
 
@@ -156,6 +156,26 @@ TEST_F(LmuExport, AMeasuredBiasIsWrittenOnceTheScaleIsKnown) {
     EXPECT_EQ(bias(), "14//56.0:44.0") << "from before an update of the game";
     EXPECT_TRUE(log.has("LMU bias map for ferrari_499p rejected (3 points)"));
     EXPECT_FALSE(fit_clicks_to_percent(std::vector<BrakeBiasPoint>{{1, 50}, {9, 50}})) << "flat";
+}
+
+TEST_F(LmuExport, WhatTheDriverTurnsInTheCarStays) {
+    const auto pressure_tc_and_abs = [&] {
+        const SectionedSetup file = exported();
+        return std::tuple(file.text("CONTROLS", "BrakePressureSetting"),
+                          file.click("CONTROLS", "TractionControlMapSetting"),
+                          file.click("CONTROLS", "AntilockBrakeSystemMapSetting"));
+    };
+    save("mine.svm", replace_all(own_file, "[CONTROLS]",
+                                 "[CONTROLS]\nBrakePressureSetting=60//90%\nTractionControlMapSetting=7\n"
+                                 "AntilockBrakeSystemMapSetting=2"));
+    EXPECT_EQ(pressure_tc_and_abs(), std::tuple("60//90%", 7, 2)) << "as in his file";
+    GarageValues values = garage_of_the_499p();
+    values["VM_TRACTIONCONTROLMAP"] = adjustable(10, 5);
+    visit_garage(values);
+    EXPECT_EQ(pressure_tc_and_abs(), std::tuple("60//90%", 5, 2)) << "as in the garage";
+    values["VM_TRACTIONCONTROLMAP"].current = 4;
+    lmu.loaded->settings = std::make_shared<const GarageValues>(values);
+    EXPECT_EQ(pressure_tc_and_abs(), std::tuple("60//90%", 4, 2)) << "as on the road";
 }
 
 TEST_F(LmuExport, FuelIsAClick) {
