@@ -23,15 +23,25 @@ std::optional<PerWheel<float>> all_wheels(const SectionedSetup& file, std::strin
     return values;
 }
 
-// Some cars store their bars in N/m. One of our clicks would be the softest bar that such a car has, and the
-// car's default no better than what the driver has chosen.
-bool is_left_to_driver(const SectionedSetup& own_file, std::string_view section, std::int32_t ours,
-                       bool is_default) {
-    constexpr std::int32_t beyond_any_click = 1000;
-    return section.starts_with("ARB_") && (ours < beyond_any_click || is_default)
-           && own_file.whole(section, value_key) >= beyond_any_click;
+// One of our clicks would be the softest bar that such a car has.
+bool is_left_to_driver(const SectionedSetup& own_file, std::string_view section, std::int32_t ours) {
+    return section.starts_with("ARB_") && !is_in_newtons(ours)
+           && is_in_newtons(own_file.whole(section, value_key));
 }
 
+// The game does not tell on which levels the aids stand, so a baseline's would only undo his.
+bool is_set_by_driver(const SectionedSetup& own_file, std::string_view section) {
+    constexpr std::array<std::string_view, 3> his{"ABS", "TRACTION_CONTROL", "BRAKE_POWER_MULT"};
+    return std::ranges::count(his, section) > 0 && own_file.whole(section, value_key).has_value();
+}
+
+}
+
+std::int32_t click_size(const ManagedSetup& setup, Slot slot) {
+    const auto section = std::ranges::find(ac_sections, slot, &AcSection::slot);
+    const AcSetupRange* range =
+        setup.ac_car && section != ac_sections.end() ? setup.ac_car->range(section->name) : nullptr;
+    return range && !range->show_clicks ? std::max(rounded(range->step), 1) : 1;
 }
 
 void apply_ac_setup_ini(ManagedSetup& setup, const SectionedSetup& file) {
@@ -59,6 +69,7 @@ SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, S
     const SetupValues values = setup.values_in(variant);
     SectionedSetup file = std::move(own_file);
     const auto set = [&](std::string_view section, auto value) {
+        if (is_set_by_driver(file, section)) return;
         if (!setup.ac_car)
             file.set(section, value_key, rounded(static_cast<float>(value)));
         else if (ac_param_is_adjustable(*setup.ac_car, section))
@@ -73,8 +84,7 @@ SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, S
     set("ABS", values.abs);
     set("TRACTION_CONTROL", values.tc);
     for (const auto& [section, slot, value] : ac_sections)
-        if (!is_left_to_driver(file, section, values.*value, setup.ac_car != nullptr))
-            set(section, values.*value);
+        if (!is_left_to_driver(file, section, values.*value)) set(section, values.*value);
     if (const auto bias = ac_front_bias(setup, variant)) file.set("FRONT_BIAS", value_key, *bias);
     return file;
 }

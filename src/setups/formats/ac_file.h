@@ -20,6 +20,12 @@ inline constexpr std::array ac_sections{
     AcSection{"WING_2", Slot::rear_wing, &SetupValues::rear_wing},
 };
 
+// Some cars store their bars in N/m, far beyond any click.
+[[nodiscard]] inline bool is_in_newtons(std::optional<std::int32_t> bar) { return bar >= 1000; }
+
+// How much one click of the garage is in the numbers of a setup: 3 where a wing goes in steps of 3 degrees
+[[nodiscard]] std::int32_t click_size(const ManagedSetup& setup, Slot slot);
+
 // What is missing there stays as it is. Pressures, fuel and brake bias go to practice_dry alone.
 void apply_ac_setup_ini(ManagedSetup& setup, const SectionedSetup& file);
 

@@ -60,8 +60,10 @@ SectionedSetup defaults_of(const AcCarData& car) {
 }
 
 // Where the setup starts becomes the default of what the car's files offer. Its own baseline comes before
-// their defaults, another car's after them, and neither leaves their ranges.
-AcCarData started_from(AcCarData car, const SectionedSetup& baseline, bool is_borrowed) {
+// their defaults, another car's after them, and neither leaves their ranges. No baseline has bars in N/m, so
+// those of the driver's file come first.
+AcCarData started_from(AcCarData car, const SectionedSetup& baseline, bool is_borrowed,
+                       const SectionedSetup& own_file) {
     constexpr float any_click = 1000;
     const SectionedSetup named = defaults_of(car);
     const auto value_in = [](const SectionedSetup& file, const std::string& section) {
@@ -74,6 +76,9 @@ AcCarData started_from(AcCarData car, const SectionedSetup& baseline, bool is_bo
         if (range.show_clicks) continue;
         range.default_value = is_borrowed ? of_car : of_baseline;
         if (!range.usable_default()) range.default_value = is_borrowed ? of_baseline : of_car;
+        const auto his = own_file.whole(section, "VALUE");
+        if (section.starts_with("ARB_") && is_in_newtons(his))
+            range.default_value = range.snapped(static_cast<float>(*his));
     }
     return car;
 }
@@ -127,8 +132,8 @@ bool start_from_baseline(const BaselineQuestion& asked, FoundBaseline& found) {
     if (!baseline && !asked.car.ac_data) return false;
     SectionedSetup file = baseline ? sections_of(*baseline) : SectionedSetup();
     if (asked.car.ac_data) {
-        setup.ac_car =
-            std::make_shared<const AcCarData>(started_from(*asked.car.ac_data, file, found.is_makeshift));
+        setup.ac_car = std::make_shared<const AcCarData>(
+            started_from(*asked.car.ac_data, file, found.is_makeshift, asked.car.own_file));
         for (const auto& [section, range] : setup.ac_car->ranges) file.sections.erase(section);
         for (auto& [section, keys] : defaults_of(*setup.ac_car).sections) file.sections[section] = keys;
     }
@@ -148,7 +153,8 @@ std::optional<float> bias_in_file(const ManagedSetup& setup, VariantKey variant,
 ValueDisplay display(std::string_view, std::string_view label, const StoredRange&) {
     if (label == "diff_preload") return {.unit = "pct", .part = "diff_power"};
     if (label.starts_with("camber_")) return tenths_of_a_degree;
-    return label.starts_with("toe_") ? without_unit : ValueDisplay();
+    // Many a car has its bars in N/m.
+    return label.starts_with("toe_") || label.starts_with("arb_") ? without_unit : ValueDisplay();
 }
 
 }

@@ -88,7 +88,10 @@ struct Move {
         return change;
     }
 
+    // A click of the garage at least
     AppliedChange turn_by(SetupParameter which, std::int64_t by) const {
+        const std::int64_t click = click_size(setup, slots_of(which).first);
+        if (by != 0) by = by > 0 ? std::max(by, click) : std::min(by, -click);
         return turn(which, [&](Slot, std::int32_t click) { return saturating_sum(click, by); });
     }
 

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "setups/formats/ac_evo_file.h"
+#include "setups/formats/ac_file.h"
 #include "setups/log_target.h"
 
 #include <fmt/ranges.h>
@@ -92,7 +93,12 @@ struct Seeding {
     std::map<Slot, SeedBand>& bands = setup.variant(variant).seed_bands;
 
     [[nodiscard]] bool can_give(const SetupSnapshot* source, Slot slot) const {
+        // Until the end of 2026 a file kept the driver's bars in N/m, whatever was recorded.
+        constexpr std::int64_t end_of_2026 = 1'798'761'600;
         if (!source || !click_at(*source, slot)) return false;
+        const bool is_bar = slot == Slot::arb_front || slot == Slot::arb_rear;
+        if (is_bar && is_in_newtons(click_at(*source, slot)) && source->created_at < end_of_2026)
+            return false;
         return !car.garage().tells_clicks || !is_duct(slot)
                || (car.range(slot) && brake_duct_value_listed(*source, slot));
     }
@@ -122,11 +128,12 @@ struct Seeding {
     void build_band(Slot slot, bool is_ranked) const {
         const auto width = band_width(slot, car.garage());
         if (!width) return;
-        const std::int32_t base = click_at(is_ranked ? setup.values : before, slot);
+        const std::int32_t base = click_at(is_ranked ? setup.values : before, slot),
+                           reach = std::max(*width, click_size(setup, slot));
         const std::int32_t floor =
             car.garage().counting == Counting::clicks && slot > Slot::front_splitter ? 0 : INT32_MIN;
-        hold_within(slot, {std::max(floor, saturating_difference(base, *width)),
-                           std::max(floor, saturating_sum(base, *width))});
+        hold_within(slot, {std::max(floor, saturating_difference(base, reach)),
+                           std::max(floor, saturating_sum(base, reach))});
     }
 
     // Answers where its value came from.

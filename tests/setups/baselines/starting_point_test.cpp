@@ -2,6 +2,7 @@
 #include "setups/baselines/baseline_setup.h"
 #include "setups/baselines/name_match.h"
 #include "setups/formats/ac_file.h"
+#include "setups/pipeline/apply_action.h"
 #include "setups/pipeline/live_values.h"
 #include "setups/pipeline/pressures.h"
 #include "setups/pipeline/seeding.h"
@@ -139,6 +140,21 @@ TEST(BaselineSetup, an_ac_car_with_open_files_never_leaves_its_own_ranges) {
         EXPECT_EQ(value("WING_2"), wing) << name;
         EXPECT_EQ(value("DIFF_POWER"), 20) << name << " names no default, so the baseline's stands in";
     }
+}
+
+TEST(BaselineSetup, an_ac_car_with_bars_in_newtons_per_metre_starts_from_the_drivers_and_moves_them) {
+    const Baselines baselines = load_baselines(GameKind::AC);
+    KnownCar car =
+        known_car(GameKind::AC, "urd_gt3_venom", {},
+                  parse_ac_car_data("[ARB_FRONT]\nMIN=60000\nMAX=160000\nSTEP=10000\nDEFAULT=110000\n", ""));
+    car.own_file.set("ARB_FRONT", "VALUE", 130'000);
+    ManagedSetup setup = baseline_setup_for({baselines, car, "spa"}, {}).value();
+    const auto in_file = [&] {
+        return compose_ac_setup(setup, race_dry, car.own_file).whole("ARB_FRONT", "VALUE");
+    };
+    EXPECT_EQ(in_file(), 130'000);
+    ASSERT_TRUE(apply_setup_action(setup, race_dry, decrease(SetupParameter::FrontArb), car));
+    EXPECT_EQ(in_file(), 120'000);
 }
 
 TEST(BaselineSetup, a_borrowed_one_fits_the_weather) {

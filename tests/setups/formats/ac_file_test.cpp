@@ -59,6 +59,14 @@ TEST_F(AcExport, AFileThatWasReadIsWrittenWithTheSameValues) {
     EXPECT_THAT(exported_text(race_dry), HasSubstr("[FRONT_BIAS]\nVALUE=68\n")) << "not the placeholder";
 }
 
+TEST_F(AcExport, TheDriversAidsAndBrakePressureStay) {
+    save("mine.ini", own_file);
+    const SectionedSetup file = parse_setup_sections(exported_text()).value();
+    for (const auto& [section, his] :
+         {std::pair{"ABS", 5}, {"TRACTION_CONTROL", 2}, {"BRAKE_POWER_MULT", 95}})
+        EXPECT_EQ(file.whole(section, "VALUE"), his) << section;
+}
+
 TEST_F(AcExport, ABarInNewtonsPerMetreIsNotGivenAClick) {
     save("mine.ini", own_file);
     EXPECT_THAT(exported_text(), HasSubstr("[ARB_FRONT]\nVALUE=328000\n\n[ARB_REAR]\nVALUE=4\n"));

@@ -124,8 +124,7 @@ TEST(ApplyAction, what_an_ac_file_would_not_carry_is_refused) {
 
     setup.ac_car = std::make_shared<AcCarData>(
         AcCarData{{{"WING_2", {.default_value = 6, .min = 0, .max = 12, .step = 3}}}});
-    EXPECT_EQ(applied(GameKind::AC, setup, increase(RearWing)), "unsupported_parameter");
-    EXPECT_EQ(applied(GameKind::AC, setup, increase(RearWing, 2)), "rear_wing: 6.00 -> 8.00");
+    EXPECT_EQ(applied(GameKind::AC, setup, increase(RearWing)), "rear_wing: 6.00 -> 9.00");
     EXPECT_EQ(applied(GameKind::AC, setup, increase(Splitter)), "unsupported_parameter");
 }
 
