@@ -63,9 +63,9 @@ struct Winner {
 // The newest with enough laps for a comparison, however many sessions they took. Null: none has.
 [[nodiscard]] const DrivenSetup* last_comparable(const DrivenSetups& driven);
 
-// Whether the bars and the wing have gone four clicks from a setup that was no slower. Most games don't tell
-// which file is loaded: perhaps none of them was.
-[[nodiscard]] bool has_gone_far_for_nothing(const DrivenSetups& driven, const SetupValues& now);
+// Whether the bars and the wing have gone four clicks from a setup that was no slower, and the car slides as
+// it did there. Most games don't tell which file is loaded: perhaps none of them was.
+[[nodiscard]] bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& now);
 
 struct Regression {
     const DrivenSetup *newest, *before;
