@@ -11,11 +11,11 @@
 
 namespace {
 
-enum class Measure : std::uint8_t { temperature, difference, speed, distance, fuel };
+enum class Measure : std::uint8_t { temperature, difference, speed, distance, fuel, refuelling };
 
 // A row holds for each key that begins so. Pressures are in psi for everybody, and what has to be set in the
-// game ("Set 38 liters for the stop") stands there in the game's own unit. The setup page's advice is read
-// back from its stored words, and stays metric as the garage is.
+// game ("Set 38 liters for the stop") stands there in the game's own unit. What is "stored." was written
+// with metric figures, and gets his when it is read.
 struct Row {
     std::string_view keys, names;
     Measure measure;
@@ -50,7 +50,21 @@ constexpr std::array rows{
     Row{"reason.fuel.less_than_lap", "rate", Measure::fuel},
     Row{"reason.fuel.plan_pit", "rate", Measure::fuel},
     Row{"voice.fuel_report", "liters burn", Measure::fuel},
-    Row{"voice.fuel_to_add", "liters", Measure::fuel},
+    Row{"voice.fuel_to_add", "liters", Measure::refuelling},
+    Row{"stored.setup.desc.brake_", "temp", Measure::temperature},
+    Row{"stored.setup.desc.camber_", "temp", Measure::difference},
+    Row{"stored.setup.desc.drag_limited", "m", Measure::distance},
+    Row{"stored.setup.desc.drag_limited", "kmh", Measure::speed},
+    Row{"stored.setup.desc.engine_cold", "temp", Measure::temperature},
+    Row{"stored.setup.desc.oil_", "temp", Measure::temperature},
+    Row{"stored.setup.desc.tire_cold_", "temp", Measure::temperature},
+    Row{"stored.setup.desc.tire_front_hot", "n", Measure::difference},
+    Row{"stored.setup.desc.tire_hot_", "temp target hot cold", Measure::temperature},
+    Row{"stored.setup.desc.tire_hot_side", "diff", Measure::difference},
+    Row{"stored.setup.desc.tire_rear_hot", "n", Measure::difference},
+    Row{"stored.setup.desc.toe_", "fl fr rl rr", Measure::temperature},
+    Row{"stored.setup.desc.toe_", "delta", Measure::difference},
+    Row{"stored.setup.desc.water_", "temp", Measure::temperature},
 };
 
 std::string converted(double value, Measure measure) {
@@ -62,17 +76,19 @@ std::string converted(double value, Measure measure) {
             const double yards = value * 1.0936;
             return fmt::format("{:.0f}", yards < 100 ? yards : std::round(yards / 10) * 10);
         }
+        case Measure::refuelling: return fmt::format("{:.0f}", std::ceil(value / 3.785));  // never too little
         case Measure::fuel: break;
     }
     const double gallons = value / 3.785;
     return fmt::format("{:.{}f}", gallons, gallons < 1 ? 2 : 1);
 }
 
-std::optional<UnitWords> words_for(Measure measure) {
+std::optional<UnitWords> words_for(Measure measure, bool is_one) {
     switch (measure) {
         case Measure::speed: return UnitWords{"unit.kmh", "unit.mph"};
         case Measure::distance: return UnitWords{"unit.meters", "unit.yards"};
         case Measure::fuel: return UnitWords{"unit.liters", "unit.gallons"};
+        case Measure::refuelling: return UnitWords{"unit.liters", is_one ? "unit.gallon" : "unit.gallons"};
         case Measure::temperature:
         case Measure::difference: break;
     }
@@ -86,6 +102,7 @@ std::vector<UnitWords> in_imperial_units(std::string_view key, NamedValues& valu
     for (const Row& row : rows) {
         if (!key.starts_with(row.keys)) continue;
         const std::vector<std::string_view> names = words(row.names);
+        bool is_one = false;
         for (NamedValue& each : values) {
             constexpr std::string_view with_unit = " km/h";
             const std::string_view text = each.value;
@@ -94,8 +111,9 @@ std::vector<UnitWords> in_imperial_units(std::string_view key, NamedValues& valu
                 number_from<double>(has_unit ? text.substr(0, text.size() - with_unit.size()) : text);
             if (!figure || std::ranges::find(names, each.name) == names.end()) continue;
             each.value = converted(*figure, row.measure) + (has_unit ? " mph" : "");
+            is_one = each.value == "1";
         }
-        if (const auto unit = words_for(row.measure)) changed.push_back(*unit);
+        if (const auto unit = words_for(row.measure, is_one)) changed.push_back(*unit);
     }
     return changed;
 }

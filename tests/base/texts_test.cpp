@@ -86,6 +86,8 @@ TEST(Texts, say_a_driver_with_imperial_units_what_his_pages_show) {
         {"en-us", "pitctx.entry_in", {{"m", "300"}}, " Pit entry in 330 yards."},
         {"en-us", "reason.fuel.less_than_lap", {{"rate", "3.0"}}, "A lap takes 0.79 gallons."},
         {"en-us", "reason.fuel.energy_less_than_lap", {{"rate", "3.0"}}, "A lap takes 3.0 percent."},
+        {"en-us", "voice.fuel_to_add", {{"liters", "39"}}, "Add 11 gallons at the stop."},
+        {"en-us", "voice.fuel_to_add", {{"liters", "3"}}, "Add 1 gallon at the stop."},
         {"de", "pitctx.entry_in", {{"m", "300"}}, " Boxeneinfahrt in 330 Yards."},
         {"en-us",
          "diff.big_speed",

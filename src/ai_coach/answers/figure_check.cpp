@@ -75,13 +75,14 @@ void add_laps(Figures& figures, const SessionSummary& session) {
 void add_car(Figures& figures, const SessionSummary& session) {
     for (const float value : session.live_values) figures.add(value);
     if (const auto& fuel = session.fuel) {
-        for (const auto figure : {fuel->litres, fuel->laps, fuel->burn_per_lap, fuel->last_lap_burn})
-            figures.add(figure);
+        figures.add(fuel->laps);
+        for (const auto litres : {fuel->litres, fuel->burn_per_lap, fuel->last_lap_burn})
+            if (litres) figures.add(his_fuel(session, *litres));
         figures.add_texts({fuel->strategy});
     }
     if (const auto& tyres = session.tyres) {
         for (std::size_t wheel = 0; wheel < 4; ++wheel) {
-            if (tyres->temperatures) figures.add((*tyres->temperatures)[wheel]);
+            if (tyres->temperatures) figures.add(his_degrees(session, (*tyres->temperatures)[wheel]));
             if (tyres->pressures) figures.add((*tyres->pressures)[wheel]);
             if (tyres->wear) figures.add_share((*tyres->wear)[wheel]);
         }

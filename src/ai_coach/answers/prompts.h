@@ -18,6 +18,9 @@ namespace ai_coach {
 [[nodiscard]] std::string language_instruction(std::string_view code);  // empty for English
 [[nodiscard]] std::string_view language_name_for_code(std::string_view code);
 [[nodiscard]] std::string lap_seconds_or_dash(float seconds);
+// As the driver reads them on his pages
+[[nodiscard]] float his_fuel(const SessionSummary& session, float litres);
+[[nodiscard]] float his_degrees(const SessionSummary& session, float celsius);
 // Without the flat tyres
 [[nodiscard]] std::optional<float> average_of_valid_readings(
     const std::optional<std::array<float, 4>>& pressures);

@@ -197,6 +197,10 @@ Summary::Weakness weakness_of(const driving::Weakness& weakness, const Texts& te
             .advice = record_of(weakness, texts).recommendation};
 }
 
+bool in_imperial_units(const FactSources& from) {
+    return from.settings()->ui.units == settings::DisplayUnits::imperial;
+}
+
 Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
     constexpr std::size_t most_changes = 12;
     const auto plans = get_setup_plans(*stored.reader.lock(), from.texts, most_changes,
@@ -206,7 +210,7 @@ Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
         if (plan.car_name == stored.car.text && plan.track_name == stored.track.text
             && plan.game == stored.game)
             waiting = plan.awaiting;
-    return setup_facts(*from.findings.get(), waiting, from.texts);
+    return setup_facts(*from.findings.get(), waiting, from.texts, in_imperial_units(from));
 }
 
 // Who asks what to work on means the topics that he wants to hear of, also when the coach is silent.
@@ -269,7 +273,8 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
 
     const History history =
         get_improvement_history(*stored.reader.lock(), stored.session).value_or(History());
-    Summary facts{.time_of_day = time_of_day(from.clock.wall_now()),
+    Summary facts{.is_in_imperial_units = in_imperial_units(from),
+                  .time_of_day = time_of_day(from.clock.wall_now()),
                   .minutes = seconds(stats.total_laps * stats.average_lap_time) / 60,
                   .track = stats.track_name,
                   .session = session_label(frame->session),

@@ -84,7 +84,8 @@ struct SessionSummary {
         bool is_untold = false;  // by this game
     };
 
-    std::string time_of_day;  // "03:05 PM"
+    bool is_in_imperial_units = false;  // as the language model tells it; all figures here are metric
+    std::string time_of_day;            // "03:05 PM"
     float minutes = 0;
     std::string track, session;
     int laps = 0;

@@ -2,6 +2,7 @@
 
 #include "base/record/json.h"
 #include "base/sentences.h"
+#include "database/setups/advice.h"
 #include "setups/pipeline/decision.h"
 #include "setups/step/change_lines.h"
 
@@ -24,7 +25,7 @@ Setup::Balance balance_of(const setups::SetupIssue& issue) {
 }
 
 Setup setup_facts(const std::optional<setups::Findings>& found,
-                  std::span<const database::SetupPlanChange> waiting, const Texts& texts) {
+                  std::span<const database::SetupPlanChange> waiting, const Texts& texts, bool imperial) {
     std::vector<setups::SetupAction> next;
     for (const database::SetupPlanChange& change : waiting)
         if (const auto action = setups::setup_action_from_json(to_json(change));
@@ -36,7 +37,8 @@ Setup setup_facts(const std::optional<setups::Findings>& found,
     for (const setups::SetupIssue& issue : issues) {
         const bool is_in_next_file = std::ranges::any_of(
             next, [&](const setups::SetupAction& action) { return issue.moves(action.parameter); });
-        std::string text = issue.description;
+        std::string text =
+            imperial ? database::advice_in_imperial_units(texts, issue.description) : issue.description;
         if (!is_in_next_file) append_sentence(text, issue.recommendation);
         setup.findings.push_back({std::move(text), balance_of(issue)});
     }

@@ -8,6 +8,6 @@ namespace ai_coach {
 // `waiting`: for the next setup file
 [[nodiscard]] SessionSummary::Setup setup_facts(const std::optional<setups::Findings>& found,
                                                 std::span<const database::SetupPlanChange> waiting,
-                                                const Texts& texts);
+                                                const Texts& texts, bool imperial);
 
 }

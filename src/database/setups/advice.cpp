@@ -1,7 +1,11 @@
 #include "database/setups/advice.h"
 
+#include "base/imperial_units.h"
+#include "base/text.h"
 #include "base/texts.h"
 #include "names/languages.h"
+
+#include <fmt/format.h>
 
 #include <algorithm>
 #include <optional>
@@ -66,6 +70,18 @@ std::string translated(const Texts& texts, std::string_view from, const std::str
     return texts.pick_variant(texts.language(), found->key, found->number, found->values);
 }
 
+}
+
+std::string advice_in_imperial_units(const Texts& texts, const std::string& advice) {
+    auto found = wording_of(texts, texts.language(), advice);
+    if (!found) return advice;
+    const auto units = in_imperial_units(fmt::format("stored.{}", found->key), found->values);
+    std::string text = texts.pick_variant(texts.language(), found->key, found->number, found->values);
+    for (const auto& [metric, imperial] : units)
+        for (std::size_t number = 0; number < texts.variant_count(texts.language(), metric); ++number)
+            text = replace_all(text, " " + texts.pick_variant(texts.language(), metric, number),
+                               " " + texts.pick_variant(texts.language(), imperial, 0));
+    return text;
 }
 
 std::string advice_in_todays_language(const Texts& texts, const std::string& stored) {

@@ -188,40 +188,24 @@ struct BrakeHeatRule::Axle {
     }
 
     [[nodiscard]] SetupIssue close_for_speed(float cool_below) const {
-        return {
-            .kind = Kind::brake_ducts_too_open,
-            .category = Category::brake_balance,
-            .severity = Severity::medium,
-            .confidence = scaled_confidence(90, cool_below - average, 60),
-            .affected_area = fmt::format("{} Brake Ducts", title),
-            .description = fmt::format("{} brake ducts open at {} but temps only {:.0f}°C, unnecessary drag",
-                                       title, duct_text(), average),
-            .recommendation =
-                window.is_race() ? fmt::format(
-                    "{} ducts causing unnecessary drag. Close to {} at next pit stop for better top speed.",
-                    title, duct_text(-1))
-                                 : fmt::format(
-                                     "Close {} brake ducts to {} to reduce drag without overheating risk.",
-                                     word, duct_text(-1)),
-            .action = decrease(BrakeDuctFront + index),
-            .evidence = {{keys.temp, average}, {keys.duct, static_cast<float>(duct)}},
-            .flagged = true};
+        return {.kind = Kind::brake_ducts_too_open,
+                .category = Category::brake_balance,
+                .severity = Severity::medium,
+                .confidence = scaled_confidence(90, cool_below - average, 60),
+                .affected_area = fmt::format("{} Brake Ducts", title),
+                .description = window.describe(fmt::format("brake_{}_cool", word),
+                                               {{"temp", decimals(average, 0)}, {"duct", duct_text()}}),
+                .recommendation =
+                    window.advise_for_session(fmt::format("duct_close_{}", word), {{"duct", duct_text(-1)}}),
+                .action = decrease(BrakeDuctFront + index),
+                .evidence = {{keys.temp, average}, {keys.duct, static_cast<float>(duct)}},
+                .flagged = true};
     }
     [[nodiscard]] SetupIssue close_for_warmth(float cold_below) const {
         SetupIssue issue = close_for_speed(0);
         issue.confidence = scaled_confidence(70, cold_below - tyres, 10);
-        issue.description = fmt::format(
-            "{} tires only {:.0f}°C (cold below {:.0f}°C) with ducts at {} and brakes in range, close ducts "
-            "to warm the tires",
-            title, tyres, cold_below, duct_text());
-        issue.recommendation =
-            window.is_race()
-                ? fmt::format(
-                    "{} tires running cold. Close the {} brake ducts to {} at your next pit stop to bring "
-                    "them up to temperature.",
-                    title, word, duct_text(-1))
-                : fmt::format("Close the {0} brake ducts to {1} so the {0} tires reach working temperature.",
-                              word, duct_text(-1));
+        issue.description = window.describe(fmt::format("tire_cold_ducts_{}", word),
+                                            {{"temp", decimals(tyres, 0)}, {"duct", duct_text()}});
         issue.evidence.push_back({keys.tire, tyres});
         issue.evidence.push_back({keys.peak, axle_mean(window.laps.hottest_brakes, index)});
         return issue;

@@ -36,7 +36,7 @@ bool ends_sentence(std::string_view before, const Pattern::Match& mark) {
 }
 
 void pack_sentences(std::string_view paragraph, std::size_t budget, std::vector<std::string>& chunks) {
-    static const Pattern end_mark(R"(([.!?])\s+)");
+    static const Pattern end_mark(R"(([.!?।])\s+)");
     const std::size_t first = chunks.size();
     for (const std::string_view sentence : pieces_of(paragraph, end_mark, ends_sentence)) {
         if (chunks.size() == first || chunks.back().size() + sentence.size() + 1 > budget)

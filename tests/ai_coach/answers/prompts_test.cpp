@@ -111,6 +111,17 @@ TEST(Prompts, say_what_is_not_known) {
                 HasSubstr("should be in English.\n\nIf the driver's message is unclear"));
 }
 
+TEST(Prompts, tell_the_figures_that_the_driver_reads_on_his_pages) {
+    SessionSummary session = race();
+    session.is_in_imperial_units = true;
+    const std::string prompt = build_session_summary_prompt(session, "en-us").value();
+    for (const char* part : {"Remaining: 8.3 gallons (9.4 laps)", "0.88 gallons/lap", "FL 178F, FR 180F"})
+        EXPECT_THAT(prompt, HasSubstr(part));
+    const std::vector<double> allowed = answer_allowed_figures(session);
+    EXPECT_EQ(first_unsupported_figure("8.3 gallons, and the front left has 178.", allowed), std::nullopt);
+    EXPECT_EQ(first_unsupported_figure("31.2 liters.", allowed), "31.2");
+}
+
 TEST(FigureCheck, passes_only_what_the_session_holds) {
     const std::vector<double> allowed = answer_allowed_figures(race());
     for (const char* reply :

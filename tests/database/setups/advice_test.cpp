@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+using database::advice_in_imperial_units;
 using database::advice_in_todays_language;
 
 namespace {
@@ -24,6 +25,18 @@ TEST(Advice, of_another_day_is_read_in_todays_language) {
     EXPECT_EQ(advice_in_todays_language(texts, english), hindi);
     for (const char* strange : {"", "20 times a lap.", "The left tires once had other words."})
         EXPECT_EQ(advice_in_todays_language(texts, strange), strange);
+}
+
+TEST(Advice, is_stored_in_metric_units_and_read_in_the_drivers) {
+    Texts texts(1);
+    texts.set_imperial(true);
+    const std::string stored = texts.translate("setup.desc.drag_limited", {{"m", "300"}, {"kmh", "250"}});
+    EXPECT_EQ(stored, "The car stops gaining speed 300 meters before the end of the straight, at 250 km/h.");
+    EXPECT_EQ(advice_in_imperial_units(texts, stored),
+              "The car stops gaining speed 330 yards before the end of the straight, at 155 mph.");
+    texts.set_language("de");
+    const std::string german = advice_in_imperial_units(texts, advice_in_todays_language(texts, stored));
+    EXPECT_TRUE(german.find("330 Yards") != german.npos && german.find("155 mph") != german.npos) << german;
 }
 
 }

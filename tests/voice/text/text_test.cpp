@@ -133,6 +133,7 @@ TEST(Sentences, are_packed_but_never_cut) {
     EXPECT_THAT(split_into_chunks("One.  Two! Three?", 9), ElementsAre("One. Two!", "Three?"));
     EXPECT_THAT(split_into_chunks("  One.\n\n  \n Two.  ", 300), ElementsAre("One.", "Two."));
     EXPECT_THAT(split_into_sentences("One. Two.Three."), ElementsAre("One.", "Two.Three."));
+    EXPECT_THAT(split_into_sentences("ब्रेक गरम हैं। ठंडा करो।"), ElementsAre("ब्रेक गरम हैं।", "ठंडा करो।"));
     EXPECT_THAT(split_into_sentences(" \n"), ElementsAre(""));
 }
 
