@@ -1,11 +1,13 @@
 #include "commands/all.h"
 #include "commands/reading.h"
+#include "database/setups/advice.h"
 #include "settings/settings_store.h"
 #include "setups/exporter/exporter.h"
 #include "setups/history/evolution.h"
 #include "setups/planned_changes.h"
 #include "setups/step/garage_setup.h"
 #include "setups/value_display.h"
+#include "telemetry/game_connection.h"
 
 namespace commands {
 namespace {
@@ -33,17 +35,30 @@ constexpr auto description(Of<InGarage>) {
     return record("InGarage", field<&InGarage::game>(), field<&InGarage::car>(), field<&InGarage::track>());
 }
 
+void in_his_units(auto& changes, const settings::Config& config, const Texts& texts) {
+    if (config.ui.units == settings::DisplayUnits::metric) return;
+    for (auto& change : changes)
+        change.description = database::advice_in_imperial_units(texts, change.description);
+}
+
 }
 
 void add_setups(Commands& commands) {
     commands.add(In::pool, "get_setup_plans",
                  [](database::Store& store, const settings::SettingsStore& settings, const Texts& texts) {
                      constexpr std::size_t most_changes = 12;
-                     const bool writes_files = settings.get()->setup_engineer.auto_apply_enabled;
+                     const auto chosen = settings.get();
+                     const bool writes_files = chosen->setup_engineer.auto_apply_enabled;
                      auto plans = store.read.with([&](database::Database& db) {
                          return setups::get_planned_changes(db, texts, most_changes, writes_files);
                      });
-                     if (!plans) log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
+                     if (!plans) {
+                         log_warning("[SETUP] get_setup_plans failed: {}", plans.error().text);
+                         return plans;
+                     }
+                     for (database::SetupPlan& plan : *plans)
+                         for (auto* changes : {&plan.changes, &plan.awaiting})
+                             in_his_units(*changes, *chosen, texts);
                      return plans;
                  });
     commands.add(In::order, "get_garage_setup",
@@ -62,12 +77,19 @@ void add_setups(Commands& commands) {
                                return car.key() == names::CarName{asked.car.value_or(car.text)}.key()
                                       && (*seat)->track_key == asked.track.value_or((*seat)->track_key);
                            });
+    commands.add(In::order, "has_fixed_setup", [](const telemetry::GameConnection& connection) {
+        const auto last = connection.last_frame.get();
+        return last->frame && last->frame->session.fixed_setup;
+    });
     commands.add(In::order, "get_unsaved_setup",
                  [](const setups::Exporter& exporter) { return exporter.unsaved(); });
     commands.add<NewestChanges>(In::pool, "get_applied_setup_changes",
-                                [](const NewestChanges& asked, database::Store& store, const Texts& texts) {
-                                    return setups::get_applied_setup_changes(*store.read.lock(), texts,
-                                                                             asked.limit.value_or(200));
+                                [](const NewestChanges& asked, database::Store& store,
+                                   const settings::SettingsStore& settings, const Texts& texts) {
+                                    auto changes = setups::get_applied_setup_changes(
+                                        *store.read.lock(), texts, asked.limit.value_or(200));
+                                    if (changes) in_his_units(*changes, *settings.get(), texts);
+                                    return changes;
                                 });
     commands.add(In::pool, "get_setup_evolution_combos",
                  [](database::Store& store) { return store.read.with(setups::get_setup_evolution_combos); });

@@ -162,6 +162,7 @@ export const everything: Recording = {
   is_telemetry_port_taken: false,
   get_unsaved_setup: null,
   lacks_base_setup: false,
+  has_fixed_setup: false,
   connect_to_game: null,
   show_main_window: null,
   update_config: [],

@@ -55,6 +55,7 @@ LiveValues RestCoupling::values(Instant now) {
     rest_->live.state.try_with([&](const LiveState& state) { live_ = state; });
     LiveValues values = live_.generation == seat_->generation ? live_.at(now) : LiveValues{};
     values.cold_pressures = seat_->cold_pressures;
+    values.fixed_setup = seat_->fixed_setup;
     return values;
 }
 

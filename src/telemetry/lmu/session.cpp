@@ -87,6 +87,7 @@ SessionContext session_context(const Scene& scene, const LiveValues& live) {
     session.wind_direction = std::atan2(number(scoring::wind_x), number(scoring::wind_z));
     session.rain_in_10min = rain_in(600, game, live.weather.get());
     session.rain_in_30min = rain_in(1800, game, live.weather.get());
+    session.fixed_setup = live.fixed_setup;
     if (scene.has_player) {
         session.ve_fraction = live.energy;
         session.ve_per_lap = live.energy_per_lap;

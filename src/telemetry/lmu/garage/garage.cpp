@@ -41,7 +41,9 @@ std::optional<Garage::Seat> Garage::sit_down(std::string_view car, std::string_v
         publish_identity(inside, car, scoring_class);
         if (inside->session != session) begin_generation(*inside);
         inside->session = session;
-        return Seat{.generation = inside->generation, .cold_pressures = inside->car.cold_pressures};
+        return Seat{.generation = inside->generation,
+                    .cold_pressures = inside->car.cold_pressures,
+                    .fixed_setup = inside->car.fixed_setup_race == true};
     });
 }
 

@@ -38,6 +38,7 @@ public:
     struct Seat {
         std::uint64_t generation = 0;
         std::optional<Wheels> cold_pressures;
+        bool fixed_setup = false;
     };
     [[nodiscard]] std::optional<Seat> sit_down(std::string_view car, std::string_view scoring_class,
                                                std::int32_t session);

@@ -42,6 +42,7 @@ struct LiveValues {
     std::optional<float> energy, energy_per_lap;                    // of the player's car, 0 to 1
     std::optional<Wheels> tyres, brakes, discs, suspension_damage;  // 0 to 1
     std::optional<Wheels> cold_pressures;                           // psi
+    bool fixed_setup = false;                                       // in this session
 };
 // As it came in, with the time at which it did
 struct LiveState {

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 
 import { everything } from "../../../../pictures/recordings";
 import { play } from "../../../bridge/recorded";
+import { connection } from "../../../state/connection.svelte";
 import { settings } from "../../../state/settings.svelte";
 import WhereFrom from "./WhereFrom.svelte";
 
@@ -28,6 +29,18 @@ test("for a car without a base setup nobody is sent to look for one", async () =
   await expect.poll(() => container.textContent).toContain("Corvex");
   await rerender({ game: "acc", combo: undefined }); // before his first lap
   await expect.poll(() => container.textContent).toContain("no base setup for this car");
+});
+
+test("in a session with a fixed setup no file is promised", async () => {
+  play({ ...everything, has_fixed_setup: true });
+  await settings.start();
+  connection.connected = true;
+  const { container, rerender } = render(WhereFrom, { game: connection.game });
+  await expect.poll(() => container.textContent).toContain("fixed setup");
+  expect(container.textContent).not.toContain("Corvex");
+  await rerender({ game: "lmu" });
+  await expect.poll(() => container.textContent).toContain("Corvex");
+  connection.connected = false;
 });
 
 test.each([
