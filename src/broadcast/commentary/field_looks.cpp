@@ -37,8 +37,8 @@ FieldLook look_at(const overlays::Field& field, EventTime now, bool is_neutraliz
                              .gap_ms = gap_of(car, field),
                              .car_id = *index,
                              .race_position = static_cast<std::uint16_t>(*car.race_position),
-                             .on_track = overlays::is_on_track(car),
-                             .stands = car.speed && *car.speed < 5,
+                             .on_track = car.is_on_track(),
+                             .stands = car.stands(),
                              .shares_name = shares_name(car, field)});
     }
     return look;

@@ -25,7 +25,7 @@ bool is_hollow(const Happening& what, const overlays::Field& field, const Stewar
         return true;
     const overlays::Car* passed =
         pass && pass->passed ? overlays::find_passed(field, *pass->passed, pass->car) : nullptr;
-    return passed && (!overlays::is_on_track(*passed) || stewards.has_disqualified(*passed));
+    return passed && (!passed->is_on_track() || stewards.has_disqualified(*passed));
 }
 
 }

@@ -19,8 +19,7 @@ bool ResultWatch::step(const RaceFacts& facts) {
     // Nobody needs more than a lap for that, and some never come home.
     const auto lap_ms = overlays::plausible(order.front().best_lap_time_ms).value_or(usual_lap_ms);
     const auto still_races = [](const overlays::Car& car) {
-        const bool stands = car.speed && *car.speed < 5;
-        return car.has_finished != true && overlays::is_on_track(car) && !stands;
+        return car.has_finished != true && car.drives();
     };
     return facts.at - *flag_since_ > std::chrono::milliseconds(lap_ms) * 3 / 2
            || std::ranges::none_of(facts.field.cars, still_races);
@@ -32,7 +31,7 @@ std::vector<std::uint16_t> TrackLimits::step(const RaceFacts& facts) {
         const auto index = car_index(car);
         if (!index || !car.lap_valid) continue;
         Lap& lap = laps_[*index];
-        if (lap.valid && !*car.lap_valid && lap.number == car.lap_number && overlays::is_on_track(car))
+        if (lap.valid && !*car.lap_valid && lap.number == car.lap_number && car.is_on_track())
             cuts.push_back(*index);
         lap = {car.lap_number, *car.lap_valid};
     }

@@ -81,7 +81,7 @@ void Stewards::step(const RaceFacts& facts) {
         if (!car || penalty.code >= PenaltyCode::time) return false;
         // Behind the flag everybody drives into the pits.
         if (std::ranges::count(finished, car->id, &overlays::Car::id) > 0) return false;
-        const bool on_track = overlays::is_on_track(*car);
+        const bool on_track = car->is_on_track();
         // Of a car that is in the pits already, the next visit counts.
         penalty.being_served |= !on_track && penalty.seen_on_track;
         penalty.seen_on_track |= on_track;

@@ -11,10 +11,8 @@ namespace {
 
 constexpr float close_s = 0.6F;
 
-bool is_on_track(const telemetry::OpponentData& car) {
-    using enum telemetry::CarLocation;
-    return car.is_active && std::isfinite(car.lap_distance) && car.pit_status != InPitLane
-           && car.pit_status != InPitBox;
+bool may_hold_up(const telemetry::OpponentData& car) {
+    return car.is_active && std::isfinite(car.lap_distance) && !car.is_in_pit_lane();
 }
 
 }
@@ -28,7 +26,7 @@ bool TrafficHold::step(const telemetry::TelemetryData& frame, float track_length
     bool sees_cars = false;
     float nearest = std::numeric_limits<float>::infinity();  // s ahead
     for (const telemetry::OpponentData& car : frame.opponents.opponents) {
-        if (!knows_place || !is_on_track(car)) continue;
+        if (!knows_place || !may_hold_up(car)) continue;
         sees_cars = true;
         float ahead = car.lap_distance - *frame.normalized_position;
         if (ahead > 0.5F) ahead -= 1;

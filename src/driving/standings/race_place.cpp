@@ -7,7 +7,6 @@
 
 namespace driving {
 
-using telemetry::CarLocation;
 using telemetry::OpponentData;
 using telemetry::SessionOpponents;
 
@@ -15,20 +14,11 @@ namespace {
 
 constexpr float farthest_s = 60;
 
-bool is_on_track(const OpponentData& car) {
-    return car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
-}
-
 // Nobody races against a wreck, or drives in its dirty air.
-bool drives(const OpponentData& car) {
-    constexpr float stands = 5;  // km/h
-    return is_on_track(car) && car.speed.value_or(stands) >= stands;
-}
-
 std::optional<Neighbour> as_neighbour(const OpponentData* car) {
     if (!car) return std::nullopt;
     const float gap = std::fabs(*car->gap_to_player_seconds);
-    return drives(*car) && gap <= farthest_s ? std::optional(Neighbour{car->id, gap}) : std::nullopt;
+    return car->drives() && gap <= farthest_s ? std::optional(Neighbour{car->id, gap}) : std::nullopt;
 }
 
 const OpponentData* car_at(std::int32_t position, const RacePlace& place, const SessionOpponents& standings) {
@@ -50,7 +40,7 @@ float gap_to(int side, const OpponentData& car) {
 std::optional<Neighbour> nearest(int side, const RacePlace& place, const SessionOpponents& standings) {
     const OpponentData* nearest = nullptr;
     for (const OpponentData& car : standings.opponents)
-        if (is_rival(car, place) && drives(car) && gap_to(side, car) > 0
+        if (is_rival(car, place) && car.drives() && gap_to(side, car) > 0
             && (!nearest || gap_to(side, car) < gap_to(side, *nearest)))
             nearest = &car;
     return as_neighbour(nearest);
@@ -79,7 +69,7 @@ std::optional<Neighbour> ahead_on_road(const SessionOpponents& standings, std::o
     constexpr float same_lap_s = 30;
     std::optional<Neighbour> next;
     for (const OpponentData& car : standings.opponents) {
-        if (!car.gap_to_player_seconds || !drives(car)) continue;
+        if (!car.gap_to_player_seconds || !car.drives()) continue;
         float gap = *car.gap_to_player_seconds;
         if (std::fabs(gap) > same_lap_s && driven && pace)
             gap = std::remainder(car.lap_distance - *driven, 1.0F) * *pace;
@@ -92,7 +82,7 @@ std::optional<Neighbour> ahead_on_road(const SessionOpponents& standings, std::o
 bool is_alone(const SessionOpponents& standings, std::optional<float> driven, std::optional<float> pace) {
     constexpr float near_s = 5;
     return tells_gaps(standings) && std::ranges::none_of(standings.opponents, [&](const OpponentData& car) {
-               if (!car.gap_to_player_seconds || !is_on_track(car)) return false;
+               if (!car.gap_to_player_seconds || !car.is_on_track()) return false;
                const float on_road_s =
                    driven && pace ? std::remainder(car.lap_distance - *driven, 1.0F) * *pace : near_s;
                return std::min(std::fabs(*car.gap_to_player_seconds), std::fabs(on_road_s)) < near_s;

@@ -95,7 +95,8 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
     for (const Car& car : now.field.cars) {
         const Car* ahead = now.field.at(*car.race_position - 1);
         const bool are_home = ahead && car.has_finished == true && ahead->has_finished == true;
-        if (!ahead || are_home || car.name.empty() || ahead->name.empty() || !drives(car) || !drives(*ahead))
+        if (!ahead || are_home || car.name.empty() || ahead->name.empty() || !car.drives()
+            || !ahead->drives())
             continue;
         const auto interval = now.field.interval(car);
         if (!(interval >= 0 && interval <= widest)) continue;

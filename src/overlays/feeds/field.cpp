@@ -119,7 +119,7 @@ std::optional<std::int32_t> wheel_to_wheel(const Car& front, const Car& back) {
     constexpr float near = 0.005F;             // of a lap
     constexpr std::int32_t any_lap = 100'000;  // ms; until one is driven, as it is about tenths
     const auto fights = [](const Car& car) {
-        return drives(car) && car.lap_distance > 0 && car.has_finished != true;
+        return car.drives() && car.lap_distance > 0 && car.has_finished != true;
     };
     const float distance = std::fabs(front.lap_distance - back.lap_distance);
     const float apart = std::min(distance, 1 - distance);
@@ -149,7 +149,7 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
         // Some leave whole laps out of the time.
         if (front && !is_on_his_lap) longest = 0;
         if (car.delta_to_leader_ms && *car.delta_to_leader_ms <= longest) {
-            const bool is_old = !is_on_track(car) || longest - *car.delta_to_leader_ms >= just_passed;
+            const bool is_old = !car.is_on_track() || longest - *car.delta_to_leader_ms >= just_passed;
             car.delta_to_leader_ms = is_old ? std::nullopt : std::optional(longest + close.value_or(0));
         }
         for (auto* gap : {&car.gap_to_front_ms, &car.delta_to_leader_ms})
@@ -168,10 +168,10 @@ void add_up_gaps(Field& field, const std::vector<Car>& finished) {
 // The games go on telling the gap with which a car has stopped on the track, and whoever comes by seems to
 // fight it. Where the leader stands, too, the race is stopped, and the gaps are those that count.
 void forget_gaps_to_stopped(Field& field, const std::vector<Car>& finished) {
-    if (field.cars.empty() || stands_on_track(field.cars.front())) return;
+    if (field.cars.empty() || field.cars.front().stands_on_track()) return;
     bool follows_one = false;
     for (Car& car : field.cars) {
-        const bool has_stopped = stands_on_track(car) && !find_home(finished, car);
+        const bool has_stopped = car.stands_on_track() && !find_home(finished, car);
         if (has_stopped) car.delta_to_leader_ms.reset();
         if (has_stopped || follows_one) car.gap_to_front_ms.reset();
         follows_one = has_stopped;
@@ -258,7 +258,8 @@ std::int32_t Field::place(std::int32_t by_game) const {
 std::optional<std::int32_t> Field::interval(const Car& car) const {
     if (car.gap_to_front_ms) return car.gap_to_front_ms;
     const Car* front = at(*car.race_position - 1);
-    if (!front || !is_on_track(*front) || !(front->delta_to_leader_ms >= 0) || !(car.delta_to_leader_ms >= 0))
+    if (!front || !front->is_on_track() || !(front->delta_to_leader_ms >= 0)
+        || !(car.delta_to_leader_ms >= 0))
         return std::nullopt;
     // Some games leave whole laps out of the time.
     if (front->laps_behind_leader.value_or(0) != car.laps_behind_leader.value_or(0)) return std::nullopt;
@@ -395,21 +396,6 @@ std::optional<std::string> class_of(names::GameKind game, const Car& car) {
     if (!car.car_class) return std::nullopt;
     const names::CarClass kind = names::car_class(game, car.car_model.value_or(""), *car.car_class);
     return kind == names::CarClass::unknown ? *car.car_class : std::string(row_for(texts, kind));
-}
-
-bool is_on_track(const Car& car) {
-    return car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
-}
-
-bool drives(const Car& car) { return is_on_track(car) && !stands_on_track(car); }
-
-bool stands_on_track(const Car& car) {
-    constexpr float stands = 5;  // km/h
-    return is_on_track(car) && car.speed.value_or(NAN) < stands;
-}
-
-bool is_in_pit_lane(const Car& car) {
-    return car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;
 }
 
 }

@@ -64,9 +64,5 @@ void follow_stewards(Field& field, const std::set<std::int32_t>& disqualified,
 [[nodiscard]] std::optional<std::string> manufacturer_of(const Car& car);
 // The game's own word stays where it names a class that we do not know.
 [[nodiscard]] std::optional<std::string> class_of(names::GameKind game, const Car& car);
-[[nodiscard]] bool is_on_track(const Car& car);
-[[nodiscard]] bool drives(const Car& car);  // on the track, and does not stand
-[[nodiscard]] bool stands_on_track(const Car& car);
-[[nodiscard]] bool is_in_pit_lane(const Car& car);  // or in its box
 
 }

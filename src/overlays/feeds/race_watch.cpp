@@ -29,8 +29,8 @@ bool is_about_to_lap(const Car& faster, const Car& slower) {
     if (faster.race_position >= slower.race_position || is_home(faster)) return false;
     const float apart = slower.lap_distance - faster.lap_distance;
     const auto lap_ms = plausible(faster.last_lap_time_ms);
-    return laps_driven(faster) - laps_driven(slower) > least_lead && lap_ms && is_on_track(faster)
-           && is_on_track(slower) && (apart - std::floor(apart)) * static_cast<float>(*lap_ms) <= within_ms;
+    return laps_driven(faster) - laps_driven(slower) > least_lead && lap_ms && faster.is_on_track()
+           && slower.is_on_track() && (apart - std::floor(apart)) * static_cast<float>(*lap_ms) <= within_ms;
 }
 
 }
@@ -221,7 +221,7 @@ void Retired::step(const Field& field, const telemetry::SessionContext& session,
 std::vector<Car> Retired::cars(Instant now) const {
     // Whose car stood on the track does not.
     const auto may_come_back = [](const Car& car) {
-        return std::chrono::seconds(stands_on_track(car) ? 0 : 10);
+        return std::chrono::seconds(car.stands_on_track() ? 0 : 10);
     };
     std::vector<Car> gone;
     for (const Seen& each : seen_)
@@ -237,10 +237,10 @@ std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telem
     const bool is_watched = is_running(session) || waits_for_finishers;
     std::vector<Stop> stops;
     for (const Car& car : field.cars) {
-        const bool stands = car.speed.value_or(NAN) < 5;
+        const bool stands = car.stands();
         if (!stands) have_driven_.insert(car.id);
         // Some games do not say that the cars still stand on the grid. Who is home may park where he likes.
-        if (!is_watched || is_home(car) || !is_on_track(car) || !stands || !have_driven_.contains(car.id)) {
+        if (!is_watched || is_home(car) || !car.is_on_track() || !stands || !have_driven_.contains(car.id)) {
             standing_.erase(car.id);
             continue;
         }

@@ -26,7 +26,7 @@ TimingTowerEntry standings_row(const Moment& now, const Car& car) {
             .delta_to_leader_ms = car.delta_to_leader_ms,
             .laps_behind = car.laps_behind_leader,
             .gap_ms = {},
-            .pit = car.pit_status ? std::optional<std::int32_t>(!is_on_track(car)) : std::nullopt,
+            .pit = car.pit_status ? std::optional<std::int32_t>(!car.is_on_track()) : std::nullopt,
             .lap_distance = car.lap_distance,
             .focused = now.field.is_focused(car)};
 }
@@ -101,7 +101,7 @@ std::optional<MarqueeData> broadcast_marquee(const Moment& now) {
     for (const Car& car : now.field.cars)
         marquee.entries.push_back({*car.race_position, car.name, car.car_number, manufacturer_of(car),
                                    lap_time_text(car.best_lap_time_ms), standings_gap_text(now.field, car),
-                                   is_in_pit_lane(car), now.field.disqualified.contains(car.id)});
+                                   car.is_in_pit_lane(), now.field.disqualified.contains(car.id)});
     return marquee;
 }
 

@@ -116,7 +116,7 @@ void PitStops::step(const Moment& now) {
     for (const Car& car : now.field.cars) {
         if (car.has_finished == true) continue;
         Stints& stints = cars_[car.id];
-        if (!is_on_track(car)) {
+        if (!car.is_on_track()) {
             // Leaving the garage for the first time is no stop.
             if (stints.was_on_track && !stints.in_lane_since) stints.in_lane_since = now.tick.at;
             continue;
@@ -136,7 +136,7 @@ void PitStops::step(const Moment& now) {
 
 bool PitStops::is_expected(const Car& car, bool window_open, std::optional<double> usual_laps) const {
     const auto found = cars_.find(car.id);
-    if (found == cars_.end() || !is_on_track(car)) return false;
+    if (found == cars_.end() || !car.is_on_track()) return false;
     const Stints& stints = found->second;
     if (window_open && !stints.has_stopped && !(car.pit_stops > 0)) return true;
     return usual_laps && double(car.lap_number) - stints.first_lap >= *usual_laps;

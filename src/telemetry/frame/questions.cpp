@@ -127,6 +127,19 @@ bool SessionContext::session_finished(std::int32_t current_lap_time_ms) const {
            || (current_lap_time_ms > 0 && *time_remaining_ms <= static_cast<float>(current_lap_time_ms));
 }
 
+bool OpponentData::is_on_track() const {
+    return pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
+}
+
+bool OpponentData::is_in_pit_lane() const {
+    return pit_status == CarLocation::InPitLane || pit_status == CarLocation::InPitBox;
+}
+
+bool OpponentData::stands() const {
+    constexpr float rolls = 5;  // km/h
+    return speed && *speed < rolls;
+}
+
 std::string class_that_counts(const SessionOpponents& standings) {
     const std::string own = standings.player_car_class.value_or("");
     if (own.empty() || standings.player_class_position.value_or(0) < 1) return {};

@@ -16,7 +16,6 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
-using telemetry::CarLocation;
 using telemetry::OpponentData;
 
 namespace {
@@ -36,8 +35,7 @@ std::optional<std::int32_t> places_ahead(const OpponentData& car, const Tick& ti
 
 bool is_rival_stopping(const OpponentData& car, const Tick& tick) {
     const std::int32_t ahead = places_ahead(car, tick).value_or(0);
-    return (car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox) && ahead >= 1
-           && ahead <= 3;
+    return car.is_in_pit_lane() && ahead >= 1 && ahead <= 3;
 }
 
 // Until now he was to stay out.

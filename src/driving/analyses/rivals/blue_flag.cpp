@@ -14,7 +14,6 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
-using telemetry::CarLocation;
 using telemetry::OpponentData;
 
 namespace {
@@ -39,9 +38,7 @@ std::optional<FasterCar> faster_car(const Tick& tick) {
     for (const OpponentData& car : tick.standings.opponents) {
         const float gap =
             std::remainder(*tick.frame.normalized_position - car.lap_distance, 1.0F) * *tick.pace;
-        const bool is_on_track =
-            car.is_active && car.pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
-        if (is_on_track && is_ahead_in_race(car, tick) && gap >= 0 && gap <= farthest_s
+        if (car.is_active && car.is_on_track() && is_ahead_in_race(car, tick) && gap >= 0 && gap <= farthest_s
             && (!nearest || gap < nearest->gap))
             nearest = {gap, car.race_position == 1};
     }

@@ -21,9 +21,7 @@ bool RecentLaps::follow(std::int32_t lap_number, std::optional<std::int32_t> las
 }
 
 bool RecentLaps::follow(const telemetry::OpponentData& car, bool is_neutralized, double now) {
-    using enum telemetry::CarLocation;
-    const bool in_pits = car.pit_status.value_or(OnTrack) != OnTrack;
-    return follow(car.lap_number, car.last_lap_time_ms, in_pits || is_neutralized, now);
+    return follow(car.lap_number, car.last_lap_time_ms, !car.is_on_track() || is_neutralized, now);
 }
 
 bool RecentLaps::add(float seconds) {

@@ -4,7 +4,6 @@
 
 namespace driving {
 
-using telemetry::CarLocation;
 using telemetry::OpponentData;
 
 bool RivalStops::has_stopped(const Car& car, double now) {
@@ -15,7 +14,7 @@ bool RivalStops::has_stopped(const Car& car, double now) {
 void RivalStops::observe(const Tick& tick) {
     for (const OpponentData& other : tick.standings.opponents) {
         Car& car = cars_[other.id];
-        if (other.pit_status.value_or(CarLocation::OnTrack) != CarLocation::OnTrack)
+        if (!other.is_on_track())
             car.seen_in_pits = tick.now;
         else if (!has_stopped(car, tick.now))
             car.place = tick.place.of(other).value_or(0);

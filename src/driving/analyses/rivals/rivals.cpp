@@ -18,7 +18,6 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
-using telemetry::CarLocation;
 using telemetry::OpponentData;
 
 namespace {
@@ -71,7 +70,7 @@ std::optional<float> Rivals::pace_of(std::int32_t car) const {
 
 void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick) {
     constexpr double shortest_service_s = 15;  // less is a drive through
-    const bool in_pits = car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;
+    const bool in_pits = car.is_in_pit_lane();
     const bool was_known = std::exchange(rival.is_known, true),
                was_in_pits = std::exchange(rival.is_in_pits, in_pits);
     if (in_pits && !was_in_pits && was_known) {

@@ -14,7 +14,6 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
-using telemetry::CarLocation;
 using telemetry::OpponentData;
 
 namespace {
@@ -86,10 +85,8 @@ Undercut::Line Undercut::about_stopping_rival(const Tick& tick, const Race& race
     if (std::exchange(own_stops_, tick.own_pits.stops) != tick.own_pits.stops) in_pits_.clear();
     if (!race.owes_stop || !rival_line_.is_due(tick.now)) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
-        const bool is_stopping =
-            car.pit_status == CarLocation::InPitLane || car.pit_status == CarLocation::InPitBox;
         const std::int32_t ahead = tick.place.position - tick.place.of(car).value_or(tick.place.position);
-        if (!is_stopping || ahead < 1 || ahead > 2 || !in_pits_.insert(car.id).second
+        if (!car.is_in_pit_lane() || ahead < 1 || ahead > 2 || !in_pits_.insert(car.id).second
             || stops_of(car) <= tick.own_pits.stops)
             continue;
         rival_line_.start(tick.now);
