@@ -8,7 +8,7 @@ namespace driving {
 
 bool may_fight(const Tick& tick) {
     return is_field_strung_out(tick) && may_overtake(tick) && !tick.in_pits && tick.frame.speed > 5
-           && !tick.has_finished() && !nears_last_lap_or_flag(tick);
+           && !tick.has_finished() && !nears_last_lap_or_flag(tick) && !tick.frame.owes_penalty();
 }
 
 // Through the first corners everybody wins and loses some.

@@ -6,7 +6,8 @@
 namespace driving {
 
 // The driver can win or lose a place on the road from here: the field is strung out, he drives, no yellow
-// flag is out, and neither the last lap nor the flag is in sight, where such a line would be in the way.
+// flag is out, no penalty will take away what he wins, and neither the last lap nor the flag is in sight,
+// where such a line would be in the way.
 [[nodiscard]] bool may_fight(const Tick& tick);
 
 // He hears of places that he wins and loses: behind the first corners, from the pit exit on, until the flag.

@@ -155,6 +155,25 @@ TEST_F(RaceEngineer, what_the_car_brings_along_is_no_news) {
     EXPECT_THAT(keys("incident."), ElementsAre("incident.penalty_reminder_time"));
 }
 
+TEST_F(RaceEngineer, who_has_a_penalty_to_serve_is_sent_into_no_fight) {
+    using enum coaching::Stance;
+    add_car(1, 4, 0.8F);
+    add_car(2, 6, -0.7F);
+    const auto about_fights = [&] {
+        found.clear();
+        race(250, 0.1);
+        return std::ranges::count_if(found, [](const Found& line) {
+            const coaching::Says* says = coaching::what_it_says(line.key);
+            return says && share(says->stance, attack | defend | duel) && !line.key.starts_with("radio.");
+        });
+    };
+    EXPECT_GT(about_fights(), 0);
+    frame.penalty_type = 1;
+    frame.penalty = telemetry::Penalty::drive_through;
+    EXPECT_EQ(about_fights(), 0);
+    EXPECT_THAT(keys("incident."), Contains("incident.penalty_drive_through"));
+}
+
 TEST_F(RaceEngineer, every_impact_is_on_record_also_without_a_dent) {
     game = names::GameKind::LMU;
     frame.session.session_type = telemetry::session_type::practice;

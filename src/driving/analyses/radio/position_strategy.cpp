@@ -48,7 +48,7 @@ struct Situation {
     bool can_attack = false;
     bool is_chased = false;  // by somebody who can still take his place
     bool has_to_stop = false;
-    bool leads_by_stops = false;  // that he still owes: others have made theirs, or it is a penalty
+    bool leads_by_stops = false;  // that he still owes, and others have made
     bool has_wrong_tyres = false;
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
@@ -63,8 +63,8 @@ Situation::Situation(const Tick& tick, const Radio& radio)
     : position(tick.place.position),
       can_attack(may_attack(tick) && aim_of(tick) == Aim::attack),
       is_chased(has_chaser(tick)),
-      has_to_stop(driving::has_to_stop(tick)),
-      leads_by_stops(tick.frame.owes_penalty() || (has_to_stop && has_stopped_less_than_others(tick))),
+      has_to_stop(needs_service(tick)),
+      leads_by_stops(has_to_stop && has_stopped_less_than_others(tick)),
       has_wrong_tyres(driving::has_wrong_tyres(tick.frame)) {
     constexpr float last_laps = 3;
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
@@ -194,7 +194,8 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
     }
     constexpr double settled_s = 7;
     if (is_first_lap || tick.place.position != place.place() || tick.place_held_s < settled_s
-        || place.is_fresh(tick.now) || !wants_strategy(tick) || !may_overtake(tick))
+        || place.is_fresh(tick.now) || !wants_strategy(tick) || !may_overtake(tick)
+        || tick.frame.owes_penalty())
         return;
     auto line = strategy_line(tick, radio);
     if (!line) return;

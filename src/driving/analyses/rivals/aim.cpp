@@ -30,8 +30,6 @@ bool needs_service(const Tick& tick) {
     return reach && tick.laps_to_go && reach->laps < *tick.laps_to_go && !tick.saves_fuel;
 }
 
-bool has_to_stop(const Tick& tick) { return tick.frame.owes_penalty() || needs_service(tick); }
-
 // The last place with points and the first one without are worth the most.
 Aim aim_of(const Tick& tick) {
     constexpr float fit = 0.8F, under_attack_s = 0.5F;
@@ -39,7 +37,7 @@ Aim aim_of(const Tick& tick) {
     const float tyres = tyre_fitness(tick);
     if (tyres < spent_tyres) return Aim::protect;
     const std::int32_t laps =
-        tick.laps_to_go && !has_to_stop(tick) ? whole_laps(*tick.laps_to_go) : many_laps;
+        tick.laps_to_go && !needs_service(tick) ? whole_laps(*tick.laps_to_go) : many_laps;
     const std::int32_t position = tick.place.position;
     const bool has_points = position <= last_place_with_points;
     const bool is_next_to_points = position == last_place_with_points + 1;

@@ -12,10 +12,8 @@ inline constexpr float spent_tyres = 0.6F;
 // Whether he can have the place ahead now.
 [[nodiscard]] bool may_attack(const Tick& tick);
 
-// A stop is before him: for fuel or for the rules
+// A stop is before him: for fuel or for the rules. It will cost places, so there is none to hold.
 [[nodiscard]] bool needs_service(const Tick& tick);
-// ... or for a penalty. It will cost places, so there is none to hold.
-[[nodiscard]] bool has_to_stop(const Tick& tick);
 
 // Whether the place ahead is worth a risk, or the one held is to be kept: by what either counts, the laps
 // that are left, and the tyres. Whoever advises him on his place asks here: one engineer has one opinion.

@@ -49,7 +49,8 @@ void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
         own_.add(static_cast<float>(lap.lap_time));
     // He is at the line, where the last lap begins: that it is near is no reason to be silent.
     if (!own_.pace() || tick.place.position < 1 || tick.in_pits || tick.frame.speed <= 5
-        || tick.has_finished() || !may_overtake(tick) || (has_spoken_ && !rest_.is_due(tick.now)))
+        || tick.has_finished() || !may_overtake(tick) || tick.frame.owes_penalty()
+        || (has_spoken_ && !rest_.is_due(tick.now)))
         return;
     const Rivals& rivals = all.get<Rivals>();
     Line line = threat(tick, rivals);

@@ -60,8 +60,8 @@ void Undercut::judge(const Tick& tick, Lines& lines) {
     const auto& fresh = tick.references.fresh_tyres;
     has_stops_ = has_stops_ || rules_ask_for_stop(tick.frame.session);
     const auto has_stopped = [](const OpponentData& car) { return stops_of(car).value_or(0) > 0; };
-    if (!has_stops_ || !fresh || fresh->seconds_per_lap <= 0 || fresh->laps == 0 || !tick.pace
-        || tick.laps_to_go.value_or(0) < 5 || is_short(tick)
+    if (!has_stops_ || tick.frame.owes_penalty() || !fresh || fresh->seconds_per_lap <= 0 || fresh->laps == 0
+        || !tick.pace || tick.laps_to_go.value_or(0) < 5 || is_short(tick)
         || (tick.own_pits.stops == 0 && std::ranges::none_of(tick.standings.opponents, has_stopped)))
         return;
 

@@ -49,7 +49,7 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
     const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
     if (!is_news || !green_line_.start_if_due(tick.now)) return;
     const WhenHeard knows = [](FuelStrategy& self) { self.green_at_.reset(); };
-    if (fuel.missing < -1)
+    if (fuel.missing < -1 && !tick.frame.owes_penalty())
         lines.add(line("fuel.post_sc_push", Priority::medium), knows);
     else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
         lines.add(
