@@ -67,6 +67,7 @@ struct PerSession {
     LeaderOnRoad leader;
     RaceEnd race_end;
     FormationLap formation_lap;
+    RainForecast rain;
     SteadyLaps laps_to_go, laps_driven;
     bool end_is_guessed = false;
     std::optional<double> saves_fuel_since;

@@ -176,6 +176,7 @@ RaceOutlook follow_race(PerSession& session, const PerTrack& track, const TickFa
             .end_is_guessed = session.end_is_guessed,
             .is_time_up = session.race_end.is_time_up(),
             .may_last_longer = session.race_end.may_last_longer(),
+            .rain = session.rain.step(frame.session, facts.now),
             .laps_driven = laps_driven};
 }
 

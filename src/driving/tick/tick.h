@@ -5,6 +5,7 @@
 #include "driving/readings/hot_pressures.h"
 #include "driving/readings/impacts.h"
 #include "driving/readings/pit_visits.h"
+#include "driving/readings/rain_forecast.h"
 #include "driving/standings/race_place.h"
 #include "driving/tick/corner_list.h"
 #include "driving/tick/store_reads.h"
@@ -97,7 +98,8 @@ struct RaceOutlook {
     bool end_is_guessed = false;        // by time, and no lap has shown yet how long one takes
     bool is_time_up = false;            // of a race by time: at the latest when the leader ends this lap
     bool may_last_longer = false;       // ... by a lap: nobody knows where he is
-    float laps_driven = 0;              // the part of this one, too; steady where the game counts a lap late
+    RainToCome rain;
+    float laps_driven = 0;  // the part of this one, too; steady where the game counts a lap late
 };
 
 // What every part of the driving step knows of the moment. Made once a tick, from parts that are complete: a

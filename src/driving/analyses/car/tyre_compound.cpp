@@ -201,8 +201,7 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         return line("compound.dry_to_inter", Priority::medium, {},
                     [](TyreCompound& self) { self.told_light_rain_ = true; });
     if (road == telemetry::Road::unknown && rain_over_since_ && tick.now - *rain_over_since_ >= until_dry
-        && !told_drying_ && tick.frame.on_wet_compound() && session.rain_in_10min.value_or(0) <= 1
-        && pays_to_fit_slicks(tick))
+        && !told_drying_ && tick.frame.on_wet_compound() && pays_to_fit_slicks(tick))
         return line("compound.inter_to_dry", Priority::medium, {},
                     [](TyreCompound& self) { self.told_drying_ = true; });
     if (!mismatch_.is_due(tick) || road == telemetry::Road::unknown) return std::nullopt;
@@ -212,7 +211,8 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
                     [](TyreCompound& self, const Heard& heard) { self.mismatch_.has_heard(heard.at); });
     };
     if (road == telemetry::Road::wet) {
-        if (is_on_slicks(tick.frame, compound_)) return mismatch("compound.mismatch_wet", Priority::high);
+        if (is_on_slicks(tick.frame, compound_) && pays_to_fit_wets(tick))
+            return mismatch("compound.mismatch_wet", Priority::high);
         if (compound_ == Compound::intermediate && wetness > 0.7F)
             return mismatch("compound.inter_to_wet", Priority::medium);
     } else if (road == telemetry::Road::damp) {
@@ -220,8 +220,7 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
     } else if (!pays_to_fit_slicks(tick)) {
         return std::nullopt;
     } else if (compound_ == Compound::wet) {
-        if (!session.is_raining() && session.rain_in_10min.value_or(0) <= 1)
-            return mismatch("compound.mismatch_dry", Priority::high);
+        if (!session.is_raining()) return mismatch("compound.mismatch_dry", Priority::high);
     } else if (compound_ == Compound::intermediate && wetness < 0.1F) {
         return mismatch("compound.inter_to_dry", Priority::medium);
     }

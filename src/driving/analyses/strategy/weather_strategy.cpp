@@ -4,8 +4,8 @@
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 
+#include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 namespace driving {
@@ -15,54 +15,59 @@ using telemetry::Road;
 
 // What the driver will have to cope with until the end of the race.
 struct WeatherStrategy::Outlook {
-    const telemetry::SessionContext& session;
+    Road road;
+    RainToCome rain;
     float lap_s, pit_loss_s, laps_left;
-    bool slicks_pay;
-    telemetry::Road road = session.road();
-    float laps_to_rain = comes_soon()    ? 600 / lap_s
-                         : comes_later() ? 1800 / lap_s
-                                         : std::numeric_limits<float>::infinity();
+    bool rains, slicks_pay;
 
-    [[nodiscard]] bool comes_soon() const { return session.rain_in_10min.value_or(0) >= 1; }
-    [[nodiscard]] bool comes_later() const { return session.rain_in_30min.value_or(0) >= 1; }
-    [[nodiscard]] bool is_heavy_rain_coming() const {
-        return session.rain_in_10min.value_or(0) >= 3 || session.rain_in_30min.value_or(0) >= 4;
-    }
-    [[nodiscard]] bool is_drying_for_good() const {
-        return !comes_later() && session.rain() != telemetry::Rain::falls;
+    [[nodiscard]] float laps_until(float seconds) const { return seconds / lap_s; }
+    // That the tires have to cope with from then on
+    [[nodiscard]] float laps_from(float seconds) const {
+        return std::max(laps_left - laps_until(seconds), 0.0F);
     }
 };
 
 namespace {
 
 constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3, worn_wets_s = 6;  // lost per lap
+constexpr float soon_s = 600;
 
 float pit_loss_of(const Tick& tick) { return tick.references.pit_loss.value_or(50); }
+float lap_of(const Tick& tick) { return tick.pace.value_or(120); }
 
 }
 
+// Rain that comes before the flag costs him the next stop, or its last laps on slicks.
 bool pays_to_fit_slicks(const Tick& tick) {
-    return !tick.laps_to_go || *tick.laps_to_go * worn_wets_s > pit_loss_of(tick);
+    if (!tick.laps_to_go) return tick.rain.slicks_for_s >= soon_s;
+    const float dry_laps = std::min(tick.rain.slicks_for_s / lap_of(tick), *tick.laps_to_go);
+    const float in_new_rain_s = (*tick.laps_to_go - dry_laps) * slicks_in_the_wet_s;
+    return dry_laps * worn_wets_s > pit_loss_of(tick) + std::min(in_new_rain_s, pit_loss_of(tick));
+}
+
+bool pays_to_fit_wets(const Tick& tick) {
+    return !tick.laps_to_go || *tick.laps_to_go * slicks_in_the_wet_s > pit_loss_of(tick);
 }
 
 bool WeatherStrategy::matters(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     return tick.analysis_enabled && !pit_lane_is_closed(tick)
-           && (session.is_raining() || session.rain_in_10min.value_or(0) >= 1
-               || session.rain_in_30min.value_or(0) >= 1 || tick.frame.on_wet_compound());
+           && (session.is_raining() || tick.rain.rain_in_s < RainToCome::never
+               || tick.frame.on_wet_compound());
 }
 
 void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
-    constexpr float usual_lap_s = 120;
     const bool on_wets = tick.frame.on_wet_compound();
     if (std::exchange(on_wets_, on_wets) != on_wets) {
         last_.reset();
         heavy_rain_said_ = drying_said_ = false;
     }
-    const Outlook outlook{.session = tick.frame.session,
-                          .lap_s = tick.pace.value_or(usual_lap_s),
+    const Outlook outlook{.road = tick.frame.session.road(),
+                          .rain = tick.rain,
+                          .lap_s = lap_of(tick),
                           .pit_loss_s = pit_loss_of(tick),
                           .laps_left = tick.laps_to_go.value_or(0),
+                          .rains = tick.frame.session.rain() == telemetry::Rain::falls,
                           .slicks_pay = pays_to_fit_slicks(tick)};
     if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
     const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
@@ -96,53 +101,50 @@ coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
 }
 
 std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) const {
-    constexpr std::int32_t soon = 4;  // laps
-    if (outlook.road == Road::wet && outlook.pit_loss_s < outlook.laps_left * slicks_in_the_wet_s)
+    const auto cost_from = [&](float seconds) { return outlook.laps_from(seconds) * slicks_in_the_wet_s; };
+    const float rain_s = outlook.rain.rain_in_s, heavy_rain_s = outlook.rain.heavy_rain_in_s;
+    if (outlook.road == Road::wet && outlook.pit_loss_s < cost_from(0))
         return Decision{Advice::pit_now, "weather.wet_on_drys_pit_now"};
-    if (!outlook.comes_soon()) {
+    if (rain_s > soon_s) {
         const bool race_ends_first =
-            outlook.comes_later()
-            && outlook.laps_left < outlook.laps_to_rain + outlook.pit_loss_s / outlook.lap_s;
+            rain_s < RainToCome::never
+            && outlook.laps_left < outlook.laps_until(outlook.rain.dry_for_s + outlook.pit_loss_s);
         return race_ends_first
                    ? std::optional(Decision{Advice::stay_out, "weather.rain_30min_session_ending"})
                    : std::nullopt;
     }
-    const float laps_in_rain = outlook.laps_left - outlook.laps_to_rain;
-    if (laps_in_rain <= 0) return std::nullopt;
-    const float cost = laps_in_rain * slicks_in_the_wet_s;
-    if (!outlook.is_heavy_rain_coming())
-        return outlook.pit_loss_s > cost
+    if (outlook.laps_from(rain_s) <= 0) return std::nullopt;
+    if (heavy_rain_s == RainToCome::never)
+        return outlook.pit_loss_s > cost_from(rain_s)
                    ? std::optional(Decision{Advice::stay_out, "weather.light_rain_stay_out"})
                    : std::nullopt;
-    if (heavy_rain_said_ || outlook.pit_loss_s >= cost) return std::nullopt;
-    const auto laps = static_cast<std::int32_t>(std::ceil(outlook.laps_to_rain));
-    return laps >= soon ? Decision{Advice::pit_soon, "weather.heavy_rain_pit_soon", laps}
-                        : Decision{Advice::pit_now, "weather.heavy_rain_pit_now"};
+    if (heavy_rain_said_ || heavy_rain_s > soon_s || outlook.pit_loss_s >= cost_from(heavy_rain_s))
+        return std::nullopt;
+    const auto laps = static_cast<std::int32_t>(std::ceil(outlook.laps_until(heavy_rain_s)));
+    return laps > 1 ? Decision{Advice::pit_soon, "weather.heavy_rain_pit_soon", laps}
+                    : Decision{Advice::pit_now, "weather.heavy_rain_pit_now"};
 }
 
 std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const Outlook& outlook) const {
-    const bool is_damp = outlook.road == Road::damp;
-    if (outlook.road == Road::unknown || outlook.road == Road::wet || (is_damp && outlook.comes_soon()))
-        return std::nullopt;
-    if (is_damp) {
+    if (outlook.road == Road::damp) {
         constexpr float worth_planning = 8;  // laps
-        if (drying_said_ || !outlook.is_drying_for_good() || outlook.laps_left <= worth_planning)
-            return std::nullopt;
+        const bool dries_for_good = !outlook.rains && outlook.rain.rain_in_s == RainToCome::never;
+        if (drying_said_ || !dries_for_good || outlook.laps_left <= worth_planning) return std::nullopt;
         return Decision{Advice::pit_soon, "weather.track_drying_pit_soon", 5};
     }
-    if (outlook.laps_left * wets_in_the_dry_s > outlook.pit_loss_s)
-        return Decision{Advice::pit_now, "weather.dry_track_on_wets_pit_now"};
-    if (outlook.slicks_pay) return Decision{Advice::pit_now, "weather.dry_track_wets_degrading"};
-    return std::nullopt;
+    if (outlook.road != Road::dry || !outlook.slicks_pay) return std::nullopt;
+    return Decision{Advice::pit_now, outlook.laps_left * wets_in_the_dry_s > outlook.pit_loss_s
+                                         ? "weather.dry_track_on_wets_pit_now"
+                                         : "weather.dry_track_wets_degrading"};
 }
 
 // Until he has other tyres, or these are right after all
 void WeatherStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
-    const telemetry::SessionContext& session = tick.frame.session;
+    const Road road = tick.frame.session.road();
     const bool is_called_in = last_ && last_->advice == Advice::pit_now && !pit_lane_is_closed(tick)
                               && on_wets_ == tick.frame.on_wet_compound();
-    const bool are_wrong = on_wets_ ? session.road() == Road::dry
-                                    : session.road() == Road::wet || session.rain_in_10min.value_or(0) >= 3;
+    const bool are_wrong = on_wets_ ? road == Road::dry && pays_to_fit_slicks(tick)
+                                    : road == Road::wet || tick.rain.heavy_rain_in_s <= soon_s;
     if (is_called_in && are_wrong) snapshot.fuel_stop.call_in(tick.frame.lap_number, "other tires");
 }
 

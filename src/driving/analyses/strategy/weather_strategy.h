@@ -12,8 +12,9 @@ namespace driving {
 
 struct DrivingSnapshot;
 
-// Who is on wets on a dry track makes up for the stop before the flag.
+// Who is on the wrong tires makes up for the stop before the flag, or before the next rain.
 [[nodiscard]] bool pays_to_fit_slicks(const Tick& tick);
+[[nodiscard]] bool pays_to_fit_wets(const Tick& tick);
 
 // In a race, whether a change of weather is worth a stop: what the stop costs against what the wrong tyres
 // cost over the laps that are left.

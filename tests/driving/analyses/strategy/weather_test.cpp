@@ -13,9 +13,16 @@ using testing::IsEmpty;
 
 namespace {
 
-struct Weather : testing::Test, TickMaker {
+struct Sky : TickMaker {
     telemetry::SessionContext& session = frame.session;
+    RainForecast forecast;
+
+    std::vector<std::string> hear_strategy(WeatherStrategy& strategy) {
+        tick.rain = forecast.step(session, tick.now);
+        return hear(strategy);
+    }
 };
+struct Weather : testing::Test, Sky {};
 
 TEST_F(Weather, rain_is_told_when_it_begins_and_when_it_has_gone) {
     WeatherChanges weather;
@@ -124,12 +131,13 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         {"dry", 16, true, "weather.dry_track_wets_degrading"},
         {"dry", 8, true, ""},
         {"wet", 1.8F, false, ""},
-        {"rain in 30 minutes", 14, false, "weather.rain_30min_session_ending"},
-        {"rain in 30 minutes", 20, false, ""},
+        {"rain in 30 minutes", 5.5F, false, "weather.rain_30min_session_ending"},
+        {"rain in 30 minutes", 7, false, ""},  // it may begin in eleven
         {"drizzle in 10 minutes", 11, false, "weather.light_rain_stay_out"},
         {"storm in 10 minutes", 20, false, "weather.heavy_rain_pit_soon"},
         {"drying", 10, true, "weather.track_drying_pit_soon"},
         {"drying", 7, true, ""},
+        {"dry before more rain", 30, true, ""},
         {"pouring on a road that nobody tells of", 7, false, ""},
         {"", 17, true, ""},
     };
@@ -139,18 +147,21 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         session.time_remaining_ms = 7'000'000;  // F1's, in a race over laps
         tick.laps_to_go = now.laps_left;
         if (now.now == "wet") session.wetness = 0.8F;
-        if (now.now == "dry") session.wetness = 0.0F;
+        if (now.now.starts_with("dry ") || now.now == "dry") session.wetness = 0.0F;
+        if (now.now == "dry before more rain") session.rain_in_30min = 3;
         if (now.now == "drying") session.wetness = 0.3F;
         if (now.now.starts_with("pouring")) session.rain_level = 0.9F;
+        session.rain_in_10min = 0;
         if (now.now == "rain in 30 minutes") session.rain_in_30min = 2;
         if (now.now == "drizzle in 10 minutes") session.rain_in_10min = 1;
         if (now.now == "storm in 10 minutes") session.rain_in_10min = 5;
         frame.tyre_compound_name = now.on_wets ? "wet_compound" : "dry_compound";
         WeatherStrategy strategy;
-        const auto keys = hear(strategy);
+        forecast = {};
+        const auto keys = hear_strategy(strategy);
         EXPECT_EQ(keys.empty() ? "" : keys.front(), now.advice);
         wait(60);
-        EXPECT_THAT(ask(strategy), IsEmpty());
+        EXPECT_THAT(hear_strategy(strategy), IsEmpty());
     }
 }
 
@@ -202,10 +213,75 @@ TEST_F(Weather, what_had_no_room_is_told_later) {
     EXPECT_THAT(ask(weather), IsEmpty());
     session.rain_level = 0.25F;
     session.rain_in_10min = 5;
+    tick.rain = forecast.step(session, tick.now);
     for (int minute = 0; minute < 2; ++minute, wait(60)) {
         EXPECT_THAT(ask(weather), ElementsAre("weather.rain_start_light"));
         EXPECT_THAT(ask(strategy), ElementsAre("weather.heavy_rain_pit_soon"));
     }
+}
+
+// Two showers, a race of two hours, and a driver who does what he is told
+struct Showers : Sky {
+    struct Shower {
+        double from, to;  // minutes
+        int rain;
+    };
+    std::vector<Shower> showers;
+    double lap_s = 120, lost_s = 0;
+
+    [[nodiscard]] int rain_at(double minute) const {
+        for (const Shower& shower : showers)
+            if (minute >= shower.from && minute < shower.to) return shower.rain;
+        return 0;
+    }
+    void drive(double minutes, bool obeys) {
+        constexpr double step_s = 10;
+        WeatherStrategy strategy;
+        tick.race = true;
+        tick.pace = static_cast<float>(lap_s);
+        float wetness = rain_at(0) > 0 ? 0.8F : 0;
+        bool on_wets = wetness > 0, is_called_in = false;
+        double lap = 0;
+        for (double now = 0; now < minutes * 60; now += step_s, wait(step_s)) {
+            session.rain_intensity = rain_at(now / 60);
+            session.rain_in_10min = rain_at(now / 60 + 10);
+            session.rain_in_30min = rain_at(now / 60 + 30);
+            wetness += (static_cast<float>(*session.rain_intensity) / 4 - wetness) / 24;
+            session.wetness = wetness;
+            tick.laps_to_go = static_cast<float>((minutes * 60 - now) / lap_s);
+            frame.tyre_compound_name = on_wets ? "wet_compound" : "dry_compound";
+            for (const std::string& key : hear_strategy(strategy))
+                is_called_in |= texts.translate(key).find("Box now") != std::string::npos;
+            const telemetry::Road road = session.road();
+            lost_s += step_s / lap_s
+                      * (on_wets && road == telemetry::Road::dry    ? 6
+                         : !on_wets && road == telemetry::Road::wet ? 8
+                                                                    : 0);
+            lap += step_s / lap_s;
+            if (lap < 1) continue;
+            lap -= 1;
+            if (!std::exchange(is_called_in, false) || (on_wets && !obeys)) continue;
+            on_wets = !on_wets;
+            lost_s += 50;
+        }
+    }
+};
+
+TEST(WeatherStrategy, whoever_changes_to_slicks_when_told_gains_by_it) {
+    for (const double lap_s : {60, 100, 150})
+        for (const double dry : {5, 12, 15, 20, 25, 30, 40, 60}) {
+            SCOPED_TRACE(fmt::format("{} minutes dry, laps of {} s", dry, lap_s));
+            double lost[2];
+            for (const bool obeys : {false, true}) {
+                Showers race;
+                race.lap_s = lap_s;
+                race.showers = {{0, 20, 3}, {20 + dry, 50 + dry, 3}};
+                race.drive(120, obeys);
+                lost[obeys] = race.lost_s;
+            }
+            constexpr double unforeseen_s = 20;  // rain in more than half an hour
+            EXPECT_LE(lost[1], lost[0] + unforeseen_s);
+        }
 }
 
 }
