@@ -35,7 +35,7 @@ Result<Clip> make_speech(Voice& voice, const Announcement& announcement) {
 
 Result<Clip> announce(Voice& voice, const Announcement& announcement) {
     const Clip clip = TRY(make_speech(voice, announcement));
-    if (!send_speech(voice.parts.audio, clip, announcement.interrupt))
+    if (!send_speech(voice.parts.audio, clip, announcement.interrupt, {}, announcement.again_if_cut))
         return fail_with(output_gone, std::string(audio_thread_gone));
     return clip;
 }

@@ -20,6 +20,7 @@ struct Announcement {
     float speed = 1.1F, expression = 0;
     bool interrupt = false;        // in place of what is playing, not behind it
     bool wait_for_engine = false;  // while the coach is making a line
+    bool again_if_cut = false;     // he has asked for it
 };
 
 [[nodiscard]] Result<Clip> make_speech(Voice& voice, const Announcement& announcement);

@@ -17,7 +17,7 @@ namespace {
 // Who has no voice, or wants none, reads it over the game.
 Result<voice::Clip> tell(const Clock& clock, Coaching& coaching, voice::Voice& voice,
                          const std::string& words) {
-    auto spoken = announce(voice, {.text = words, .wait_for_engine = true});
+    auto spoken = announce(voice, {.text = words, .wait_for_engine = true, .again_if_cut = true});
     if (!spoken && spoken.error().code == voice::no_engine)
         coaching.unspoken_answer.set({words, clock.now() + std::chrono::seconds(10)});
     return spoken;

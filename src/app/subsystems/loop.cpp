@@ -30,7 +30,7 @@ loop::CoachParts coach_parts(AppState& state, Coaching& coaching, voice::Voice& 
                         coaching::presynthesize_line(line, *coaching.queue, voice::presynthesizer_of(voice));
                     });
                 },
-            .stop_playback = [&voice] { std::ignore = voice.tell(voice::Stop()); },
+            .stop_playback = [&voice] { std::ignore = voice.tell(voice::Stop{.makes_room = true}); },
             .can_speak = [&voice] { return voice.is_loaded(); },
             .reopen_rows =
                 [&setups](std::vector<coaching::InCarRow> rows) {

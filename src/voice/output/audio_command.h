@@ -14,6 +14,7 @@ struct PlayPcm16 {
     Clip pcm;
     std::uint32_t sample_rate = clip_rate;
     bool interrupt = false;
+    bool again_if_cut = false;  // by a more urgent line: behind that
 };
 
 struct PlayPcm16Acked {
@@ -35,7 +36,9 @@ constexpr auto description(Of<CommentaryTurn::Speaker>) {
     return enumeration("CommentarySpeaker", "lead", "analyst");
 }
 
-struct Stop {};
+struct Stop {
+    bool makes_room = false;  // for a more urgent line
+};
 struct SetVolume {
     float volume = 0;
 };
@@ -56,9 +59,10 @@ constexpr std::string_view audio_thread_gone = "sending on a closed channel";
 
 // Speech of any length. `played` answers for its beginning. False: the audio thread has ended.
 inline bool send_speech(const Sender<AudioCommand>& audio, const Clip& speech, bool interrupt,
-                        std::optional<Sender<bool>> played = {}) {
+                        std::optional<Sender<bool>> played = {}, bool again_if_cut = false) {
     for (const Clip& piece : playable_pieces(speech)) {
-        const PlayPcm16 play{.pcm = piece, .interrupt = std::exchange(interrupt, false)};
+        const PlayPcm16 play{
+            .pcm = piece, .interrupt = std::exchange(interrupt, false), .again_if_cut = again_if_cut};
         if (!audio.send(played ? AudioCommand(PlayPcm16Acked{play, *std::exchange(played, {})}) : play))
             return false;
     }

@@ -114,6 +114,12 @@ void AudioOutput::on(PlayPcm16Acked clip) {
         audio_log.info("[AUDIO] Proactive reinit after {}s idle", whole_seconds(now_ - *since));
         reopen("[AUDIO] Reinitialized after idle period", "[AUDIO] Failed to reinit after idle");
     }
+    if (clip.play.again_if_cut) {
+        wanted_.push_back(clip.play);
+        cut_off_.reset();  // he has asked for something else
+    } else if (cut_off_) {
+        cut_off_->is_line_heard = true;
+    }
     const Result<> queued = play(clip.play);
     if (queued)
         audio_log.info("PCM16 chunk queued ({} bytes, {}Hz, interrupt={})", bytes, clip.play.sample_rate,
@@ -144,9 +150,26 @@ void AudioOutput::on(const CommentaryTurn& turn) {
     }());
 }
 
-void AudioOutput::on(Stop) {
+void AudioOutput::on(Stop command) {
     check_.reset();
-    if (player_) player_->stop();
+    if (!player_) return;
+    command.makes_room ? keep_what_is_cut() : cut_off_.reset();
+    player_->stop();
+}
+
+void AudioOutput::keep_what_is_cut() {
+    std::erase_if(wanted_, [&](const PlayPcm16& clip) { return !player_->has_to_play(clip.pcm); });
+    if (!wanted_.empty()) cut_off_ = {std::exchange(wanted_, {}), now_};
+}
+
+// The line that has cut it off may still be in the making. What it answers is soon out of date.
+void AudioOutput::say_cut_again() {
+    constexpr auto making = 3s, news = 15s;
+    if (!cut_off_ || !parts_.idle || (!cut_off_->is_line_heard && now_ - cut_off_->at < making)) return;
+    const CutOff cut = *std::exchange(cut_off_, {});
+    if (now_ - cut.at > news) return;
+    audio_log.info("Saying again what a more urgent line has cut off");
+    for (const PlayPcm16& clip : cut.clips) on(clip);
 }
 
 void AudioOutput::on(SetVolume command) {
@@ -193,6 +216,8 @@ void AudioOutput::step(Instant now) {
         quiet_since_.reset();
     } else {
         if (std::exchange(sound_taken_, false)) parts_.idle = true;
+        wanted_.clear();
+        say_cut_again();
         if (!quiet_since_) quiet_since_ = now;
         if (player_ && now - *quiet_since_ >= long_quiet) player_->rest();
     }

@@ -38,7 +38,7 @@ private:
     void on(PlayPcm16 play);
     void on(PlayPcm16Acked clip);
     void on(const CommentaryTurn& turn);
-    void on(Stop);
+    void on(Stop command);
     void on(SetVolume command);
     void on(SetEnabled command);
     void on(const UpdateVoice& command);
@@ -55,11 +55,22 @@ private:
     void watch_device();
     [[nodiscard]] bool follow_default_device();
     void log_health(bool available);
+    void keep_what_is_cut();
+    void say_cut_again();
 
     AudioOutputParts parts_;  // its voice, device, volume and switch follow the commands
     std::optional<VoicePlayer> player_;
     std::optional<PlaybackCheck> check_;
     bool sound_taken_ = false;
+
+    // That are to be heard again when a more urgent line has cut them off: an answer
+    std::vector<PlayPcm16> wanted_;
+    struct CutOff {
+        std::vector<PlayPcm16> clips;
+        Instant at;
+        bool is_line_heard = false;  // that has done it
+    };
+    std::optional<CutOff> cut_off_;
     bool failed_with_output_ = false;  // though it opened: not tried again until all outputs have gone
     Instant now_, started_at_, watched_at_;
     std::optional<Instant> quiet_since_, played_at_;

@@ -31,6 +31,13 @@ bool ClipQueue::busy() const {
     return playing_ < entries_.size() || clock_.now() < sounds_until_;
 }
 
+bool ClipQueue::has_to_play(const Clip& clip) const {
+    const std::lock_guard guard(mutex_);
+    return std::find_if(entries_.begin() + static_cast<std::ptrdiff_t>(playing_), entries_.end(),
+                        [&](const Entry& entry) { return entry.clip == clip; })
+           != entries_.end();
+}
+
 void ClipQueue::fetch(std::span<std::int16_t> samples) {
     std::ranges::fill(samples, 0);
     const float volume = volume_;

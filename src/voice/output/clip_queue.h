@@ -18,6 +18,7 @@ public:
     void set_volume(float volume) { volume_ = volume; }
     // A device fetches ahead: a clip sounds for as long as it lasts, however soon all of it was fetched.
     [[nodiscard]] bool busy() const;
+    [[nodiscard]] bool has_to_play(const Clip& clip) const;  // or what is left of it
 
     // Neither allocates nor frees.
     void fetch(std::span<std::int16_t> samples);

@@ -29,6 +29,7 @@ public:
     [[nodiscard]] bool is_resting() const { return is_resting_; }
     [[nodiscard]] bool is_alive() const { return output_.stream && output_.stream->alive(); }
     // Never of a dead stream: nobody hears what is queued there.
+    [[nodiscard]] bool has_to_play(const Clip& clip) const { return output_.queue->has_to_play(clip); }
     [[nodiscard]] bool is_busy() const { return is_alive() && output_.queue->busy(); }
 
 private:

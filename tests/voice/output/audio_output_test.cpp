@@ -86,6 +86,41 @@ TEST_F(Output, clips_follow_each_other_with_a_gap_unless_they_interrupt) {
     EXPECT_THAT(system.listen(20), Each(0));
 }
 
+TEST_F(Output, an_answer_that_a_critical_line_cuts_off_is_said_again_behind_it) {
+    start();
+    const auto ask = [&] { send(PlayPcm16{.pcm = tone(44'100), .again_if_cut = true}); };
+    const auto sounds = [&](int level) { return system.listen(10)[0] == 257 * level; };
+    ask();
+    system.listen(10'000);
+    send(Stop{.makes_room = true});
+    EXPECT_TRUE(idle) << "so that the line can come";
+    idle = false;  // it is being made
+    wait(4s);
+    EXPECT_TRUE(sounds(0));
+    send(PlayPcm16{tone(22'050, 2)});
+    EXPECT_TRUE(sounds(2));
+    system.listen(30'000);
+    wait(600ms);
+    EXPECT_TRUE(sounds(1));
+
+    system.listen(50'000);  // to its end
+    send(PlayPcm16{tone(22'050, 2)});
+    system.listen(100);
+    send(Stop{.makes_room = true});
+    wait(5s);
+    EXPECT_TRUE(sounds(0)) << "he has heard it";
+
+    ask();
+    system.listen(100);
+    send(Stop{.makes_room = true});
+    idle = false;
+    wait(16s);
+    send(PlayPcm16{tone(10, 2)});
+    system.listen(100);
+    wait(1s);
+    EXPECT_TRUE(sounds(0)) << "by now it is out of date";
+}
+
 TEST_F(Output, volume_and_surround) {
     start("Cinema");
     send(SetVolume{2});
