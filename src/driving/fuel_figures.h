@@ -22,7 +22,9 @@ struct FuelStopPlan {
     std::int32_t stop_lap = 0;   // the last one that the fuel allows
     std::int32_t first_lap = 0;  // who comes in before has to stop once more
     float litres_to_add = 0, burn_per_lap = 0;
-    std::optional<float> needed;       // l to the end
+    std::optional<float> needed;  // l to the end
+    // What has to be set for the stop where the rules ration it, 0 to 1. The fuel follows it.
+    std::optional<float> energy_to_set;
     std::string_view called_in_for{};  // "a puncture"; empty: by the fuel alone
 
     // Now, however long the fuel lasts

@@ -53,6 +53,10 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     }
     const driving::FuelStopPlan& plan = live.driving.fuel_stop;
     if (fuel.to_the_end != ToTheEnd::needs_stop || plan.kind != driving::FuelStopPlan::Kind::stop) return;
+    if (plan.energy_to_set) {
+        fuel.energy_to_set = std::ceil(*plan.energy_to_set * 100);
+        return;
+    }
     // Who stops for energy alone needs no fuel.
     if (fuel.energy_ends_first && fuel.litres >= *to_go * fuel.burn_per_lap.value_or(0)) return;
     const float* tank = live.frame.fuel_capacity.if_told();
@@ -140,7 +144,8 @@ std::optional<Summary::Place> place_of(const LiveFacts& live) {
     return Summary::Place{.position = place.position,
                           .ahead = place.ahead ? std::optional(place.ahead->gap) : std::nullopt,
                           .behind = place.behind ? std::optional(place.behind->gap) : std::nullopt,
-                          .leader = gap_to_leader(live.driving)};
+                          .leader = gap_to_leader(live.driving),
+                          .has_no_gaps = place.field != 1 && !driving::tells_any_gap(live.driving.standings)};
 }
 
 // The time that a race by laps may take at most is not when it ends.

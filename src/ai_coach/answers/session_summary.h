@@ -42,6 +42,7 @@ struct SessionSummary {
         float save_per_lap = 0;                   // l; 0: the game tells no litres, or it is the last lap
         std::optional<float> to_add;              // l, at a stop
         bool takes_full_tank = false;             // ... and more would not go in
+        std::optional<float> energy_to_set;       // per cent; in place of the liters, which follow it
     };
     struct Tyres {
         // FL, FR, RL, RR; core °C and psi
@@ -52,6 +53,7 @@ struct SessionSummary {
         std::int32_t position = 0;
         std::optional<float> ahead, behind;  // to the cars around him, in a race
         std::optional<float> leader;         // on his lap
+        bool has_no_gaps = false;            // the game tells none of anybody
     };
     // His next one in the race
     struct Stop {

@@ -136,6 +136,8 @@ std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
 }
 
 std::string refuelling_sentence(const Summary::Fuel& fuel, const Texts& texts) {
+    if (fuel.energy_to_set)
+        return texts.translate("pitwin.energy_to_set", {{"percent", whole(*fuel.energy_to_set)}});
     if (fuel.takes_full_tank) return texts.translate("voice.fuel_fill_up");
     return fuel.to_add > 0.0F ? texts.translate("voice.fuel_to_add", {{"liters", whole(*fuel.to_add)}}) : "";
 }
@@ -164,7 +166,7 @@ std::optional<Figure> gap_told(std::optional<float> seconds) {
 
 std::optional<std::string> place_answer(const Summary& session, const Texts& texts) {
     if (!session.place) return std::nullopt;  // nobody races
-    const auto& [position, to_ahead, to_behind, to_leader] = *session.place;
+    const auto& [position, to_ahead, to_behind, to_leader, has_no_gaps] = *session.place;
     const auto ahead = gap_told(to_ahead), behind = gap_told(to_behind);
     const NamedValue pos{"pos", std::to_string(position)}, trend{"trend", ""};
     if (position == 1 && behind) return texts.translate("radio.gap_leader_behind", {{"gap", *behind}});
@@ -172,11 +174,13 @@ std::optional<std::string> place_answer(const Summary& session, const Texts& tex
         return texts.translate("radio.gap_battle", {pos, {"ahead", *ahead}, {"behind", *behind}, trend});
     if (ahead) return texts.translate("radio.gap_ahead", {pos, {"gap", *ahead}, trend});
     if (behind) return texts.translate("radio.gap_behind", {pos, {"gap", *behind}});
-    return texts.translate("radio.position_now", {pos, {"class", ""}});
+    const std::string place = texts.translate("radio.position_now", {pos, {"class", ""}});
+    return has_no_gaps ? sentences({place, texts.translate("voice.only_place")}) : place;
 }
 
 std::optional<std::string> leader_answer(const Summary& session, const Texts& texts) {
-    if (session.place && session.place->position == 1) return place_answer(session, texts);
+    if (session.place && (session.place->position == 1 || session.place->has_no_gaps))
+        return place_answer(session, texts);
     const auto gap = session.place ? gap_told(session.place->leader) : std::nullopt;
     return gap ? std::optional(texts.translate("voice.gap_to_leader", {{"gap", *gap}})) : std::nullopt;
 }

@@ -97,6 +97,10 @@ std::optional<std::int32_t> RacePlace::of(const OpponentData& car) const {
     return position > 0 ? position : std::nullopt;
 }
 
+bool tells_any_gap(const SessionOpponents& standings) {
+    return standings.gap_to_ahead || standings.gap_to_behind || tells_gaps(standings);
+}
+
 RacePlace race_place(const SessionOpponents& standings, std::optional<float> driven,
                      std::optional<float> pace) {
     const std::int32_t* cars = standings.total_cars.if_told();

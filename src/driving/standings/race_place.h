@@ -30,4 +30,7 @@ struct RacePlace {
 [[nodiscard]] RacePlace race_place(const telemetry::SessionOpponents& standings,
                                    std::optional<float> driven = {}, std::optional<float> pace = {});
 
+// Some games tell only the place.
+[[nodiscard]] bool tells_any_gap(const telemetry::SessionOpponents& standings);
+
 }

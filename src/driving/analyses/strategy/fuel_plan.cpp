@@ -62,7 +62,9 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
             .first_lap = first_lap_to_stop(tick, stop_lap),
             .litres_to_add = tank ? std::min(missing, *tank) : missing,
             .burn_per_lap = usual_burn(tick),
-            .needed = stops ? *needed : to_the_end};
+            .needed = stops ? *needed : to_the_end,
+            // He may come in a lap before the last one.
+            .energy_to_set = energy_from(std::max(stop_lap - 1, frame.lap_number), tick)};
 }
 
 }

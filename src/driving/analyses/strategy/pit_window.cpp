@@ -212,6 +212,7 @@ PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
 PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop) {
     const telemetry::TelemetryData& frame = tick.frame;
     const FuelStopPlan plan = fuel_stop_plan(tick);
+    if (plan.energy_to_set) return about_energy(plan, tick);
     const float* set = frame.mfd_fuel_to_add.if_told();
     if (!set || plan.kind == FuelStopPlan::Kind::no_plan) return std::nullopt;
     const float to_add = plan.litres_to_add;
@@ -234,6 +235,17 @@ PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optiona
     return Remark(
         line("pitwin.fuel_add_mfd", Priority::high, 6, {{"add", whole(to_add)}, {"mfd", whole(*set)}}),
         [difference](PitWindow& self) { self.stint_.told_fuel_to_add = difference; });
+}
+
+// Whatever is set: the game does not tell it.
+PitWindow::Line PitWindow::about_energy(const FuelStopPlan& plan, const Tick& tick) const {
+    constexpr std::int32_t in_time = 2;  // laps
+    if (stint_.told_energy_to_set || plan.kind != FuelStopPlan::Kind::stop
+        || plan.stop_lap - tick.frame.lap_number >= in_time)
+        return std::nullopt;
+    return Remark(line("pitwin.energy_to_set", Priority::high, 6,
+                       {{"percent", whole(std::ceil(*plan.energy_to_set * 100))}}),
+                  [](PitWindow& self) { self.stint_.told_energy_to_set = true; });
 }
 
 PitCall PitWindow::pit_call(const Tick& tick) const {

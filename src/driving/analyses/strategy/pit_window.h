@@ -2,6 +2,7 @@
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/analyses/strategy/stint_pace.h"
+#include "driving/fuel_figures.h"
 #include "driving/session_figures.h"
 #include "driving/tick/cooldown.h"
 #include "driving/tick/lines.h"
@@ -32,6 +33,7 @@ private:
     [[nodiscard]] Line about_tyres(const Tick& tick) const;
     [[nodiscard]] Line about_brakes(const Tick& tick) const;
     Line about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop);
+    [[nodiscard]] Line about_energy(const FuelStopPlan& plan, const Tick& tick) const;
 
     // Of one stint: what the driver has heard need not be said again before the next stop.
     struct Stint {
@@ -40,6 +42,7 @@ private:
         bool owes_call = false;  // into the pits
         std::optional<std::int32_t> stop_known_since, told_critical_lap;
         std::optional<float> told_fuel_to_add;  // l more than is set in the car
+        bool told_energy_to_set = false;
     };
     Stint stint_;
     MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;

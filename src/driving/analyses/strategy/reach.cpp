@@ -47,6 +47,14 @@ std::optional<float> full_stint(const Tick& tick) {
     return energy > 0 ? std::min(by_fuel, 1 / energy) : by_fuel;
 }
 
+std::optional<float> energy_from(std::int32_t lap, const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    if (!session.ve_fraction || !(session.ve_per_lap > 0.0F) || !tick.laps_to_go) return std::nullopt;
+    const float reserve = session.total_race_laps > 0 ? 0 : 1;  // by time it may last a lap longer
+    const float laps = tick.laps_driven + *tick.laps_to_go - static_cast<float>(lap) + reserve;
+    return std::clamp(fuel_to_the_end(laps, *session.ve_per_lap), 0.0F, 1.0F);
+}
+
 std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry::SessionContext& session) {
     const float energy_laps = session.ve_fraction.value_or(0) / session.ve_per_lap.value_or(0);
     if (energy_laps > 0 && std::isfinite(energy_laps) && (!fuel_laps || energy_laps < *fuel_laps))

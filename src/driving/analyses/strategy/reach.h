@@ -50,6 +50,9 @@ template <class Race>
 // Laps on a full tank and, where the rules ration it, with all the energy
 [[nodiscard]] std::optional<float> full_stint(const Tick& tick);
 
+// What the car has to leave the pits with at the end of this lap, 0 to 1. None: the rules do not ration it.
+[[nodiscard]] std::optional<float> energy_from(std::int32_t lap, const Tick& tick);
+
 // By what the car's own laps have taken
 [[nodiscard]] std::optional<float> fuel_laps(const Tick& tick);
 
