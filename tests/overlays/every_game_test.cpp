@@ -72,6 +72,23 @@ struct Overlays : testing::TestWithParam<Row> {
         return now.cars[static_cast<std::size_t>(now.player)];
     }
 
+    // Since the one in front came by where the car is now
+    double seconds_behind(int position) const {
+        const simulator::Moment now = game.moment_at(game.time);
+        const auto progress = [](const simulator::CarState& car) {
+            return car.completed_laps + car.lap_fraction;
+        };
+        const double here = progress(simulator::at_position(now, position));
+        const auto front =
+            static_cast<std::size_t>(&simulator::at_position(now, position - 1) - now.cars.data());
+        double from = game.time - 60, to = game.time;
+        for (int halved = 0; halved < 12; ++halved) {
+            const double middle = (from + to) / 2;
+            (progress(game.moment_at(middle).cars[front]) < here ? from : to) = middle;
+        }
+        return game.time - to;
+    }
+
     void have_a_car_four_metres_to_the_right() {
         game.moment_at = [this](double at) {
             simulator::Moment moment = game.drive.at(at);
@@ -167,7 +184,7 @@ TEST_P(AfterAStop, no_gap_is_that_from_before_it) {
                 const simulator::CarState& car = simulator::at_position(now, row.position);
                 const simulator::CarState& front = simulator::at_position(now, row.position - 1);
                 if (car.place != simulator::Place::track || front.place != simulator::Place::track) continue;
-                EXPECT_NEAR(*row.gap_ms / 1000.0, simulator::seconds_behind(car, front), 3)
+                EXPECT_NEAR(*row.gap_ms / 1000.0, seconds_behind(row.position), 3)
                     << row.position << " " << row.name << " at " << game.time;
                 if (HasFailure()) return;
                 shown += row.focused;
@@ -175,6 +192,43 @@ TEST_P(AfterAStop, no_gap_is_that_from_before_it) {
         }
         EXPECT_TRUE(shown > 0 || is_stream) << "the driving step has measured it";
     }
+}
+
+// Its cars are lapped again and again.
+struct SlowerClass : Overlays {
+    SlowerClass() : Overlays({.cars = 8, .laps = 14, .has_stops = false}) {}
+};
+
+TEST_P(SlowerClass, has_its_own_gaps) {
+    constexpr double pace = 0.8;
+    driving.config->telemetry.spectator_mode = true;
+    const auto is_slow = [](std::size_t car) { return car >= 5; };  // the driver's own is the fifth
+    game.moment_at = [&](double at) {
+        simulator::Moment moment = game.drive.at(at);
+        const simulator::Moment earlier = game.drive.at(at * pace);
+        for (std::size_t car = 0; car < moment.cars.size(); ++car)
+            if (is_slow(car)) moment.cars[car] = earlier.cars[car];
+        std::vector<simulator::CarState*> order;
+        for (simulator::CarState& car : moment.cars) order.push_back(&car);
+        std::ranges::sort(order, std::greater(), [](const simulator::CarState* car) {
+            return car->completed_laps + car->lap_fraction;
+        });
+        for (int position = 0; simulator::CarState * car : order) car->position = ++position;
+        return moment;
+    };
+    int shown = 0;
+    for (int i = 0; own_car().completed_laps < 12; ++i) {
+        tick(0.2, i % 50 == 0);
+        if (i % 50 != 0 || own_car().completed_laps < 2) continue;
+        const TimingTowerData tower = *bench.feed<TimingTowerData>("timing_tower");
+        for (const TimingTowerEntry& row : tower.entries) {
+            if (row.position <= 6) continue;
+            ASSERT_NEAR(row.gap_ms.value_or(0) / 1000.0, seconds_behind(row.position), 1)
+                << row.position << " at " << game.time;
+            ++shown;
+        }
+    }
+    EXPECT_GT(shown, 100);
 }
 
 struct AtTheFlag : Overlays {
@@ -334,6 +388,8 @@ INSTANTIATE_TEST_SUITE_P(, OutOfTheCar, testing::Values(Row{"iracing", ""}, Row{
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AfterAStop, testing::Values(Row{"iracing", ""}),
+                         testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(, SlowerClass, testing::Values(Row{"acc", ""}, Row{"ams2", ""}, Row{"iracing", ""}),
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AtTheFlag, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, Classification, testing::Values(Row{"f1", ""}), testing::PrintToStringParamName());

@@ -2,6 +2,7 @@
 #include "names/games.h"
 #include "telemetry/frame/telemetry_data.h"
 
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -24,12 +25,16 @@ struct Field {
     std::optional<std::int32_t> last_lap = {};
     std::set<std::int32_t> disqualified = {};  // by the stewards, their ids
     std::vector<std::int32_t> given_up = {};   // places that they have by the game, and lose
+    // Once somebody is home, by the place that the game gives: who has finished may leave, and keeps his
+    std::map<std::int32_t, std::int32_t> kept_places = {};
+    std::optional<std::int32_t> own_id = {};  // of the driver's car, where it is not listed like all others
 
     [[nodiscard]] const Car* focused() const;
     [[nodiscard]] const Car* at(std::int32_t position) const;
     [[nodiscard]] bool is_focused(const Car& car) const { return car.id == focused_id; }
-    // One that the game tells, without the disqualified ahead of it
+    // One that the game tells of now
     [[nodiscard]] std::int32_t place(std::int32_t by_game) const;
+    [[nodiscard]] std::int32_t without_disqualified(std::int32_t place) const;
     // To the car in front of it, ms
     [[nodiscard]] std::optional<std::int32_t> interval(const Car& car) const;
 };

@@ -33,7 +33,9 @@ TimingTowerEntry standings_row(const Moment& now, const Car& car) {
 
 std::optional<std::int32_t> gap_to_previous_entry(const TimingTowerEntry& entry,
                                                   const TimingTowerEntry& previous) {
-    if (!(entry.delta_to_leader_ms >= 0 && previous.delta_to_leader_ms >= 0)) return std::nullopt;
+    if (!(entry.delta_to_leader_ms >= 0 && previous.delta_to_leader_ms >= 0)
+        || entry.laps_behind != previous.laps_behind)
+        return std::nullopt;
     const std::int32_t gap = *entry.delta_to_leader_ms - *previous.delta_to_leader_ms;
     return gap >= 0 ? std::optional(gap) : std::nullopt;  // while it stands in its box, its own time is old
 }
@@ -61,7 +63,9 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
                           .session = now.tick.events.session};
     for (const Car& car : now.field.cars) {
         TimingTowerEntry entry = standings_row(now, car);
-        if (!tower.entries.empty()) entry.gap_ms = gap_to_previous_entry(entry, tower.entries.back());
+        const bool is_measured = car.gap_to_front_ms && car.id != now.field.own_id;  // his is of other kind
+        if (!tower.entries.empty() && !is_measured)
+            entry.gap_ms = gap_to_previous_entry(entry, tower.entries.back());
         if (!entry.gap_ms && !tower.entries.empty()) entry.gap_ms = now.field.interval(car);
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);

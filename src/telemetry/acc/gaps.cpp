@@ -15,6 +15,8 @@ bool has_place(const SessionCar& car) {
     return car.position != 0 && car.location != broadcasting::Location::none;
 }
 
+bool is_on_track(const Runner& runner) { return runner.car->location == broadcasting::Location::on_track; }
+
 double progress(const Runner& runner) { return runner.laps + double{runner.car->spline_position}; }
 
 // In the order of the distance driven, with those that have left behind all others
@@ -151,6 +153,13 @@ PlayerGaps GapMeter::measure_race(Ranking& ranking, const Runner* player,
         return tracker_.gap_checked(car.car->car_index, other.car->car_index, estimate, clock)
             .value_or(estimate);
     };
+    // Their times behind the leader are those of different moments, in which he gains on a slower class.
+    const auto to_front = [&](const Runner& runner) -> std::optional<std::int32_t> {
+        const Runner* front = ranking.at(runner.position - 1);
+        if (!front || !is_on_track(*front) || !is_on_track(runner)) return std::nullopt;
+        const auto gap = tracker_.gap(runner.car->car_index, front->car->car_index, clock);
+        return gap > 0.0F ? std::optional(whole_milliseconds(*gap)) : std::nullopt;
+    };
 
     PlayerGaps gaps;
     const Runner* leader = ranking.at(1);
@@ -166,6 +175,7 @@ PlayerGaps GapMeter::measure_race(Ranking& ranking, const Runner* player,
             smoother_.car_delta(runner.car->car_index, whole_milliseconds(behind), circumstances.now);
         runner.laps_behind_leader =
             static_cast<std::int32_t>(std::max(0.0, std::floor(progress(*leader) - progress(runner))));
+        runner.gap_to_front_ms = to_front(runner);
         if (explain && runner.position <= 5)
             target.info("  P{}: car {} - laps={}, spline={:.4f}, spline_gap={:.3f}s, smoothed={:.3f}s",
                         runner.position, runner.car->car_index, runner.laps, runner.car->spline_position,

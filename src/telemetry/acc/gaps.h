@@ -14,7 +14,7 @@ struct Runner {
     const SessionCar* car = nullptr;
     std::int32_t position = 0;  // counting from 1
     std::int32_t laps = 0;
-    std::optional<std::int32_t> class_position, delta_to_leader_ms, laps_behind_leader;
+    std::optional<std::int32_t> class_position, delta_to_leader_ms, gap_to_front_ms, laps_behind_leader;
 };
 
 // The cars in the order of their positions. Those that have left stand behind those that have taken their

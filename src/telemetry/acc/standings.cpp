@@ -78,7 +78,8 @@ OpponentData opponent_of(const Runner& runner) {
                           .laps_behind_leader = runner.laps_behind_leader,
                           .pit_status = location_of(car.location),
                           .pit_stops = car.pit_stops,
-                          .class_position = runner.class_position};
+                          .class_position = runner.class_position,
+                          .gap_to_front_ms = runner.gap_to_front_ms};
     if (car.is_seen_late && car.pit_stops == 0) opponent.pit_stops.reset();
     opponent.car_class = car.car_class;
     if (car.entry) {

@@ -95,6 +95,15 @@ std::optional<float> Standings::gap(const Car* behind, const Car* ahead, double 
     return seconds_of(std::fabs(behind->lap_fraction - ahead->lap_fraction));
 }
 
+// Their times behind the leader are those of different moments, in which he gains on a slower class.
+std::optional<std::int32_t> Standings::gap_to_front(const Car& car, const Car* front, Fields page,
+                                                    double clock) const {
+    const auto is_in_pits = [&](const Car& each) { return page[page::pit_modes][each.index] != no_pit; };
+    if (!front || is_in_pits(car) || is_in_pits(*front)) return std::nullopt;
+    const auto measured = tracker_.gap(car.id(), front->id(), clock);
+    return measured > 0.0F ? std::optional(whole_milliseconds(*measured)) : std::nullopt;
+}
+
 std::optional<std::int32_t> Standings::delta_to_leader(const Car& car, const Car* leader, double clock,
                                                        Instant now) {
     if (!leader) return smoother_.car_delta(car.id(), std::nullopt, now);
@@ -139,6 +148,8 @@ void Standings::fill(TelemetryData& frame, Fields page, Instant now) {
         if (car.index == index) continue;
         standings.opponents.push_back(opponent(car, viewed, page));
         standings.opponents.back().delta_to_leader_ms = delta_to_leader(car, leader, clock, now);
+        standings.opponents.back().gap_to_front_ms =
+            gap_to_front(car, at(std::int64_t{car.entry[participant::race_position]} - 1), page, clock);
     }
     standings.focused_car_id = viewed.id();
     standings.player_name = viewed.name;

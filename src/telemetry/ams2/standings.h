@@ -31,6 +31,8 @@ private:
     [[nodiscard]] std::optional<float> seconds_of(double laps) const;
     [[nodiscard]] OpponentData opponent(const Car& car, const Car& viewed, Fields published) const;
     [[nodiscard]] std::optional<float> gap(const Car* behind, const Car* ahead, double clock) const;
+    [[nodiscard]] std::optional<std::int32_t> gap_to_front(const Car& car, const Car* front, Fields page,
+                                                           double clock) const;
     std::optional<std::int32_t> delta_to_leader(const Car& car, const Car* leader, double clock, Instant now);
 
     std::optional<float> lap_time_;  // s

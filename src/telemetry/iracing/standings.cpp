@@ -179,8 +179,22 @@ void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder&
         if (measured) return std::max(*measured, 0.0F);
         return order.has_old_time(scene.cars, car) ? 0 : behind_leader(scene, car, leader);
     };
-    for (OpponentData& car : standings.opponents)
+    // Their times behind the leader are those of different moments, in which he gains on a slower class.
+    const auto to_front = [&](const OpponentData& car) -> std::optional<std::int32_t> {
+        const std::int32_t place = car.race_position.value_or(0) - 1;
+        const auto front = place == standings.player_position ? own : at(place);
+        const auto index = static_cast<std::size_t>(car.id);
+        if (!front || scene.cars.is_on_pit_road[*front] || scene.cars.is_on_pit_road[index]
+            || order.has_finished(index))
+            return std::nullopt;
+        const auto gap =
+            passings.gap(static_cast<std::uint16_t>(index), static_cast<std::uint16_t>(*front), now);
+        return gap > 0.0F ? std::optional(whole_milliseconds(*gap)) : std::nullopt;
+    };
+    for (OpponentData& car : standings.opponents) {
         car.delta_to_leader_ms = driven_milliseconds(time_of(static_cast<std::size_t>(car.id)));
+        car.gap_to_front_ms = to_front(car);
+    }
     if (!own) return;
 
     standings.gap_to_leader = when_positive(time_of(*own));

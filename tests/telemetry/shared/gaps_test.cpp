@@ -25,12 +25,36 @@ TEST(GapTracker, compares_the_same_point_of_the_same_lap) {
     drive(3, 0.7, 150, 1);
     EXPECT_NEAR(*tracker.gap(2, 1, 150), 1.4, 0.02);
     EXPECT_NEAR(*tracker.gap(1, 2, 150), -1.4, 0.02);
-    EXPECT_FALSE(tracker.gap(3, 1, 150)) << "a lap apart";
+    EXPECT_NEAR(*tracker.gap(1, 3, 150), 99.3, 0.02) << "a lap apart";
     EXPECT_FALSE(tracker.gap_checked(2, 1, -1, 150));
     EXPECT_TRUE(tracker.gap_checked(2, 1, 0, 150));
     EXPECT_FALSE(tracker.gap(2, 1, 161)) << "both stand still";
     tracker.reset();
     EXPECT_FALSE(tracker.gap(2, 1, 150));
+}
+
+TEST(GapTracker, measures_also_who_is_minutes_or_laps_behind) {
+    GapTracker tracker;
+    constexpr double lap_s = 500;
+    // The slow one is lapped again and again, and behind the line its lap is counted a moment late.
+    const auto drive = [&](std::uint16_t car, double start, double pace, double now) {
+        const double laps = (now - start) / lap_s * pace, counted = laps - 0.004;
+        if (laps >= 0)
+            tracker.update(car, static_cast<float>(laps - std::floor(laps)),
+                           static_cast<std::uint16_t>(std::max(counted, 0.0)), now);
+    };
+    double widest = 0;
+    for (double now = 0; now < 6000; now += 0.5) {
+        drive(1, 0, 1, now);
+        drive(2, 180, 1, now);
+        drive(3, 10, 0.6, now);
+        if (now < 300) continue;
+        ASSERT_NEAR(tracker.gap(2, 1, now).value_or(0), 180, 1) << now;
+        const double behind = (now - 10) * 0.4 + 10;  // of which it loses 7 s from one point to the next
+        ASSERT_NEAR(tracker.gap(3, 1, now).value_or(0), behind, 5 * 7) << now;
+        widest = std::max(widest, behind);
+    }
+    EXPECT_GT(widest, 4 * lap_s);
 }
 
 TEST(GapTracker, measures_nothing_from_where_a_car_was_first_seen) {
