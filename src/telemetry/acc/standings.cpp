@@ -35,9 +35,11 @@ bool drives(const SessionCar& car, const std::string& name) {
 
 const SessionCar* find_player(const CarTable<SessionCar>& cars, const std::string& name,
                               const Page& graphics) {
+    const SessionCar* own = cars.find(graphics[graphics::player_car_index]);
+    if (own && drives(*own, name)) return own;  // another driver may have his name
     const auto found = std::ranges::find_if(cars, [&](const SessionCar& car) { return drives(car, name); });
     if (!name.empty() && found != cars.end()) return &*found;
-    if (const SessionCar* car = cars.find(graphics[graphics::player_car_index])) return car;
+    if (own) return own;
     const std::int32_t position = graphics[graphics::position];
     const auto placed = std::ranges::find_if(cars, [&](const SessionCar& car) {
         return position > 0 && car.is_active && car.position == position;
