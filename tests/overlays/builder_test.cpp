@@ -433,6 +433,33 @@ TEST_F(Result, has_whom_the_stewards_have_disqualified_last_also_when_he_has_lef
     }
 }
 
+TEST_F(Result, counts_passes_for_places_behind_a_winner_who_has_left) {
+    for (const std::int32_t id : {1, 2, 3, 4}) {
+        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
+        cars().back().has_finished = false;
+    }
+    run();
+    cross_line(1);
+    run(100);
+    leave(1);
+    telemetry::BroadcastEvent& pass = frame.broadcast_events.emplace_back();
+    pass.event_type = telemetry::BroadcastEventType::Overtake;
+    pass.car_index = 3;
+    pass.places = {3, 2};  // by the game, which has moved them all up
+    run();
+    EXPECT_EQ(feed<std::vector<RaceEvent>>("race_events")->front().detail, "P4→P3");
+}
+
+TEST_F(Result, is_near_also_when_the_winner_is_disqualified) {
+    hooks.commentary = [](const Moment&, const Memory&) { return std::set{1}; };
+    for (const std::int32_t id : {1, 2}) add_car(id, id).has_finished = false;
+    run(2);
+    EXPECT_FALSE(feed<RaceProgressData>("race_progress") && feed<RaceProgressData>("race_progress")->is_over);
+    cross_line(1);
+    run();
+    EXPECT_TRUE(feed<RaceProgressData>("race_progress")->is_over);
+}
+
 TEST_F(Result, of_a_race_that_nobody_has_seen_makes_no_winner) {
     add_car(2, 2).has_finished = true;  // the first has left
     add_car(3, 3).has_finished = false;
@@ -536,6 +563,18 @@ TEST_F(Gaps, to_the_leader_with_which_a_car_came_into_the_pits_are_old) {
     cars()[2].delta_to_leader_ms = 7'900;  // he has just lost the place
     run();
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "8000 8000", "8000 0", "9000 1000"}));
+}
+
+TEST_F(Gaps, go_on_from_the_leaders_lap_to_the_one_behind_where_the_time_has_whole_laps) {
+    for (const auto& [place, behind] : {std::pair(1, 0), {2, 85'000}, {3, 105'000}}) {
+        add_car(place, place).delta_to_leader_ms = behind;
+        cars().back().laps_behind_leader = place == 3 ? 1 : 0;
+    }
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "85000 85000", "105000 20000"}));
+    cars()[2].delta_to_leader_ms = 90'000;
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "85000 85000", "90000 -"}));
 }
 
 TEST_F(Gaps, and_laps_stay_as_they_were_at_the_finish) {

@@ -89,14 +89,11 @@ std::vector<GridEntry> numbered(std::vector<GridEntry> order) {
     return order;
 }
 
-std::uint16_t place_left(const overlays::Field& field, std::int32_t by_game) {
-    return static_cast<std::uint16_t>(field.place(by_game));
-}
-
 // Whoever has taken the flag keeps his place, even if he has left since.
 std::vector<GridEntry> order_at_the_line(const RaceFacts& facts) {
     std::vector<GridEntry> order = grid_entries(facts.memory.session.finish.finished());
-    for (GridEntry& entry : order) entry.position = place_left(facts.field, entry.position);
+    for (GridEntry& entry : order)
+        entry.position = static_cast<std::uint16_t>(facts.field.without_disqualified(entry.position));
     for (GridEntry& entry : grid_entries(facts.field.cars))
         if (std::ranges::count(order, entry.car, &GridEntry::car) == 0) order.push_back(std::move(entry));
     std::ranges::stable_sort(order, {}, &GridEntry::position);
@@ -378,8 +375,10 @@ void EventSelector::overtake(Tick& tick, const Report& report) {
     if (!places || places->from <= 0 || places->to <= 0) return;
     auto passed = if_any(clean_name(report.event.driver2_name));
     if (passed == report.driver) passed.reset();
-    tick.add(Overtake{report.driver, std::move(passed), report.car,
-                      place_left(tick.facts.field, places->from), place_left(tick.facts.field, places->to)},
+    const auto place = [&](std::int32_t by_game) {
+        return static_cast<std::uint16_t>(tick.facts.field.place(by_game));
+    };
+    tick.add(Overtake{report.driver, std::move(passed), report.car, place(places->from), place(places->to)},
              report.time(), of_the_moment);
 }
 

@@ -96,7 +96,7 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
         const bool is_pass = other && event.event_type == telemetry::BroadcastEventType::Overtake;
         const auto is_out = [&](std::int32_t id) { return now.field.disqualified.contains(id); };
         if (is_pass && (is_out(event.car_index) || is_out(other->id))) continue;
-        if (const auto& places = event.places; places && !now.field.disqualified.empty())
+        if (const auto& places = event.places)
             news.detail = fmt::format("P{}→P{}", now.field.place(places->from), now.field.place(places->to));
         if (other) news.driver2 = name_among(now.field, *other);
         tell_apart(now.field, news);

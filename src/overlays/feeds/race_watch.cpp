@@ -172,11 +172,14 @@ void FinishTracker::step(Field& field, Instant now) {
         field.cars.size() == 1
         && (finished_.empty() || (finished_.size() == 1 && find_home(finished_, field.cars.front())));
     const bool gaps_are_wrong = counts_from_another(field);
+    std::map<std::int32_t, std::int32_t> by_game;  // their places, by id
+    for (const Car& car : field.cars) by_game[car.id] = *car.race_position;
     if (!is_alone) share_places(field);
     for (const Car& car : field.cars)
         if (is_home(car)) note(car, is_alone, gaps_are_wrong, now);
     if (is_alone) return;
     share_places(field);
+    for (const Car& car : field.cars) field.kept_places[by_game[car.id]] = *car.race_position;
     for (Car& car : field.cars)
         if (gaps_are_wrong && !is_home(car)) car.delta_to_leader_ms.reset();
     keep_result(field);

@@ -75,13 +75,16 @@ std::optional<EnduranceTimerData> endurance_timer(const Moment& now) {
 std::optional<RaceProgressData> race_progress(const Moment& now) {
     const telemetry::SessionContext& session = now.frame.session;
     const Car* leader = now.field.at(1);
+    // The winner may be disqualified while the second still drives.
+    const bool is_over =
+        std::ranges::any_of(now.field.cars, [](const Car& car) { return car.has_finished == true; });
     RaceProgressData progress{elapsed_ms(now),
                               session.time_remaining_ms,
                               leader ? leader->lap_number : now.frame.lap_number,
                               total_laps(session),
                               {},
                               laps_to_begin(now.field, session),
-                              leader && leader->has_finished == true,
+                              is_over,
                               now.tick.events.session};
     if (progress.total_laps)
         progress.fraction =
