@@ -75,7 +75,8 @@ RaceEvents::Events RaceEvents::penalties_and_pits(const Cars& cars) const {
             continue;
         }
         if (car.penalties > before.penalties) events.push_back(event(Type::Penalty, each));
-        if (!car.in_garage && !before.in_garage && car.in_pits != before.in_pits)
+        const bool is_home = car.finish != still_racing;  // then everybody drives in
+        if (!is_home && !car.in_garage && !before.in_garage && car.in_pits != before.in_pits)
             events.push_back(event(car.in_pits ? Type::PitEntry : Type::PitExit, each));
     }
     return events;
@@ -166,9 +167,11 @@ const std::deque<BroadcastEvent>& RaceEvents::step(const Scene& scene) {
     for (const auto& [id, car] : cars)
         if (car.best_lap) best_lap = std::min(*car.best_lap, best_lap.value_or(*car.best_lap));
 
-    const std::uint8_t phase = scene.phase;
+    // Once the winner is home, the others still race to the line.
+    const bool is_driven =
+        scene.phase == green_flag || scene.phase == full_course_yellow || scene.phase == session_over;
     Events events;
-    if (phase != green_flag && phase != full_course_yellow) {
+    if (!is_driven) {
         passes_.clear();
         in_doubt_ = {};
     } else if (last_time_ < now && last_time_) {
