@@ -117,6 +117,7 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     if (!std::exchange(had_frame_, true)) greet_connection();
     FrameTick tick = make_tick(std::move(frame), events, reader);
     publish_frame(tick, reader);
+    clear_pause_menu(tick.frame->game_session_status == GameSessionStatus::Paused);
     steps_.call(&Steps::haptics, &Step::frame, tick);
     steps_.call(&Steps::stream, &Step::frame, tick);
     if (tick_ % mind_every == 0) run(LoopStage::state_of_mind, &Steps::state_of_mind, tick);
@@ -135,6 +136,12 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     steps_.call(&Steps::setup_evidence, &Step::frame, tick);
     follow_session(tick);
     if (is_driver_there(tick)) run(LoopStage::driving_processing, &Steps::driving, tick);
+}
+
+// Some games fall silent in a pause, others go on telling of the car behind their menu.
+void TelemetryLoop::clear_pause_menu(bool is_open) {
+    if (std::exchange(pause_menu_is_open_, is_open) == is_open) return;
+    is_open ? parts_.windows.hide_all() : parts_.windows.restore_after_pause();
 }
 
 void TelemetryLoop::greet_connection() {
@@ -299,7 +306,7 @@ void TelemetryLoop::clean_up_after_disconnect() {
     reconnection_.disconnected(now_);
     session_started_ = now_;
     parts_.connection.session_seconds = 0;
-    had_frame_ = false;
+    had_frame_ = pause_menu_is_open_ = false;
     phase_ = LapPhase::PreSession;
     liveness_ = {};  // the menus of the next game end nothing
     race_finish_.reset();

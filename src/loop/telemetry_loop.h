@@ -57,6 +57,7 @@ private:
     void follow_performance_mode();
 
     void on_frame(telemetry::TelemetryData frame, telemetry::ActiveReader& reader);
+    void clear_pause_menu(bool is_open);
     void greet_connection();
     [[nodiscard]] telemetry::FrameTick make_tick(telemetry::TelemetryData frame,
                                                  const telemetry::DriveEvents& events,
@@ -98,6 +99,7 @@ private:
     Instant now_, session_started_;
     std::optional<names::GameKind> game_;  // that is connected
     bool had_frame_ = false;               // since it was
+    bool pause_menu_is_open_ = false;
     telemetry::LapPhase phase_ = telemetry::LapPhase::PreSession;
     std::optional<SessionBreak> reset_pending_;
     StepRunner::Done have_reset_, have_finished_;
