@@ -38,8 +38,10 @@ constexpr Feed feed(std::string_view name, std::string_view own_event = {}) {
 }
 
 // iRacing and Le Mans Ultimate go on telling of a car that its driver has left: it stands, or its last
-// figures do.
-bool is_left(Now now) { return now.frame.is_out_of_car() && !now.tick.spectator; }
+// figures do. Others tell of the car behind the menu of the garage.
+bool is_left(Now now) {
+    return (now.frame.is_out_of_car() || now.frame.setup_menu_visible) && !now.tick.spectator;
+}
 
 // What is of use at the wheel alone, and would hang over the game's garage and replays.
 template <auto build>

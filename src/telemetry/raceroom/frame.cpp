@@ -158,7 +158,8 @@ void fill_place(TelemetryData& frame, Fields page, CarMemory& memory) {
     frame.is_off_track = std::ranges::any_of(page[page::surfaces],
                                              [](Whole material) { return material >= 2 && material <= 4; });
     const Whole pit = page[page::pit_state];
-    frame.is_in_pit = pit == stopped || page[page::is_in_garage] > 0;
+    frame.setup_menu_visible = page[page::is_in_garage] > 0;
+    frame.is_in_pit = pit == stopped || frame.setup_menu_visible;
     frame.is_in_pit_lane = page[page::is_in_pit_lane] > 0 || (pit >= entering && pit <= leaving);
 }
 
