@@ -37,6 +37,10 @@ TEST(Fields, texts_end_at_their_first_zero_or_with_their_field) {
     EXPECT_EQ(read("GT3X"), "GT3X");
     EXPECT_EQ(read({"GT\0X", 4}), "GT");
     EXPECT_EQ(read("\xFFGT3"), "\uFFFDGT3");
+    EXPECT_EQ(read("Zoë"), "Zoë");
+    EXPECT_EQ(read("Inés").size(), 4U) << "a letter too long, and none in halves";
+    EXPECT_EQ(read("Ivañ"), "Iva");
+    EXPECT_EQ(read({"Iv\xD0\0", 4}), "Iv");
 }
 
 }
