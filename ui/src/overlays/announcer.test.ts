@@ -28,6 +28,23 @@ test("a page that is loaded anew goes on with the cards that were up or to come"
   expect(announcer.cardAt(100)?.driver_name).toBe("Lena Hartmann");
 });
 
+test("the cards of a race end with it, also on a page that is loaded before the next one", () => {
+  const tower = samplesIn(String).timing_tower!;
+  const toBegin = { timing_tower: { ...tower, session_type: 10, session_phase: 3 } };
+  const stayed = new Announcer();
+  stayed.hearGame({ timing_tower: tower }, 0);
+  stayed.hearStewards([given("up", 1), given("to come", 2)], 3);
+  expect(stayed.cardAt(0)?.penalty).toBe("up");
+  stayed.newSession();
+  stayed.hearGame(toBegin, 100);
+  expect(stayed.cardAt(100)).toBeNull();
+
+  const loaded = new Announcer();
+  loaded.hearGame(toBegin, 0);
+  loaded.hearStewards([given("old", 1), given("new", 99_000)], 100_000);
+  expect(loaded.cardAt(0)?.penalty).toBe("new");
+});
+
 test("one penalty that two stewards give at once is one, and two from one steward are two", () => {
   const room = new RoomLog();
   const penalties = [given("dt-100-anna", 100), given("dt-145-ben", 145), given("dt-9000-anna", 9000), given("dt-40000-ben", 40_000)];

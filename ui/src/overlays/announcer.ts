@@ -1,5 +1,5 @@
 import type { PenaltyEvent } from "../bridge/contract";
-import { carsOf, carsWith } from "./field";
+import { carsOf, carsWith, isToBegin } from "./field";
 import type { Feeds, Penalty } from "./kit";
 import type { Source } from "./source";
 
@@ -63,17 +63,24 @@ export class RoomLog {
 // One card at a time, in the order of arrival: the stewards' penalties and the game's own.
 export class Announcer {
   // Each with the mark of what would only repeat it
-  #queue: { card: Penalty; mark: string }[] = [];
+  #queue: { card: Penalty; mark: string; isOld?: boolean }[] = [];
   #shown?: { card: Penalty; at: number };
   #shownAt = new Map<string, number>(); // by mark
   #tower: Feeds["timing_tower"];
   #begunAt?: number;
   #knownEvents?: Set<string>;
 
-  hearStewards(penalties: PenaltyEvent[]) {
-    for (const { race_number, label_long, reason } of penalties) {
+  // What the race before has left to tell is no news in this one.
+  newSession() {
+    [this.#queue, this.#shown, this.#tower] = [[], undefined, undefined];
+  }
+
+  // `now` is the room's time.
+  hearStewards(penalties: PenaltyEvent[], now?: number | null) {
+    for (const { race_number, label_long, reason, ts_ms } of penalties) {
       const mark = this.#carsWith(race_number).length > 1 ? "" : race_number;
-      this.#queue.push({ card: { car_number: race_number, driver_name: "", penalty: label_long, reason }, mark });
+      const isOld = (now ?? 0) - ts_ms > heldMs;
+      this.#queue.push({ card: { car_number: race_number, driver_name: "", penalty: label_long, reason }, mark, isOld });
     }
   }
 
@@ -98,6 +105,8 @@ export class Announcer {
     if (age < heldMs + fadeMs) return age < heldMs ? this.#shown!.card : null;
     // A page that has just been loaded hears of the drivers' names a moment later.
     if (!this.#tower && now - (this.#begunAt ??= now) < 2000) return null;
+    // A page that is loaded on the way to the start hears of the race before, too.
+    if (isToBegin(this.#tower)) this.#queue = this.#queue.filter(({ isOld }) => !isOld);
     const next = this.#queue.shift();
     if (!next) return null;
     const cars = this.#carsWith(next.card.car_number);
@@ -140,12 +149,13 @@ export function followRaceControl(source: Source, show: (feed: Feeds["race_contr
   }
   const stopAsking = poll(2500, async () => {
     const answer = await source.raceControl(room.since);
-    announcer.hearStewards(room.take(answer));
+    announcer.hearStewards(room.take(answer), answer.server_ts_ms);
     update(answer.vsc.active || room.safetyCar);
   });
   const turning = setInterval(() => update(), 80);
   return {
     hearGame: (feeds: Feeds) => announcer.hearGame(feeds, performance.now()),
+    newSession: () => announcer.newSession(),
     stop: () => (stopAsking(), clearInterval(turning)),
   };
 }

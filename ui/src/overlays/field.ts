@@ -3,6 +3,11 @@ import type { TimingTowerData, TimingTowerEntry as Car } from "../bridge/contrac
 // All of them: `entries` ends at 40.
 export const carsOf = (tower?: TimingTowerData | null) => tower?.roster ?? tower?.entries ?? [];
 
+export const isToBegin = (tower?: TimingTowerData | null) => {
+  const [race, running] = [10, 5];
+  return tower?.session_type === race && (tower.session_phase ?? running) < running;
+};
+
 // Some games tell no numbers, or give one to several cars: then nobody knows whom it is about.
 export const carsWith = (number: string | null, cars: Car[]) => cars.filter((car) => number && car.car_number === number);
 

@@ -1,4 +1,5 @@
 import type { BroadcastEvent, CameraStateData, TimingTowerEntry } from "../../bridge/contract";
+import { isToBegin } from "../../overlays/field";
 import type { Feeds } from "../../overlays/kit";
 import { kinds, markOf, replayOf, type ReplayRequest } from "./events";
 
@@ -35,7 +36,7 @@ export function raceOf({ timing_tower: tower, race_progress: progress }: Feeds):
   const [race, running, over] = [10, 5, 6];
   if (tower?.session_type !== race) return;
   const phase = tower.session_phase ?? running;
-  return { isToBegin: phase < running, isOver: phase >= over, msLeft: progress?.remaining_ms ?? Infinity };
+  return { isToBegin: isToBegin(tower), isOver: phase >= over, msLeft: progress?.remaining_ms ?? Infinity };
 }
 
 // What happened before it was switched on is not its business.
