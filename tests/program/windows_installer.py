@@ -86,6 +86,14 @@ class Installer(unittest.TestCase):
         libraries = {file.name for file in INSTALLED.glob("*.dll")}
         self.assertLessEqual({"WebView2Loader.dll", "onnxruntime.dll", "corvex_llama.dll", "msvcp140.dll"}, libraries)
 
+        self.assertNotEqual(wine("msiexec.exe", "/i", old, "/qn").returncode, 0)
+        self.assertIn("1.7.0", registry(uninstall))
+
+        # As the next version would remove it. With a shortcut, Windows also takes its pin off the taskbar.
+        self.assertEqual(wine("msiexec.exe", "/x", new, "/qn", "UPGRADINGPRODUCTCODE=next").returncode, 0)
+        self.assertEqual(len(list(DRIVE.rglob("*.lnk"))), 2)
+        self.install(new)
+
         self.assertEqual(wine("msiexec.exe", "/x", new, "/qn").returncode, 0)
         self.assertFalse(INSTALLED.exists())
         self.assertEqual(list(DRIVE.rglob("*.lnk")), [])
