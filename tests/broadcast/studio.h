@@ -30,7 +30,9 @@ struct Studio {
     tracks::TrackBriefings briefings;
     Guarded<overlays::VirtualSafetyCar> safety_car;
     telemetry::GameConnection game;
-    Pages pages{{{"/page.html", "<p>"}}, briefings, "1.7.0"};
+    Pages pages{{{"/page.html", R"(<html data-units="metric">)"}}, briefings, "1.7.0", [this] {
+                    return store->get()->ui.units == settings::DisplayUnits::imperial;
+                }};
     const std::filesystem::path kept_safety_car = std::filesystem::path(folder.folder) / "safety_car.json";
     RaceControl race_control{service, *store, safety_car, clock, kept_safety_car};
     Guarded<ReplayTracker> replays;

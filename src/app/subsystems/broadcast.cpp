@@ -31,7 +31,8 @@ broadcast::ServedFiles unpack_served_files(names::Edition edition) {
 Broadcast::Broadcast(AppState& state, settings::SettingsStore& settings, const Account& account,
                      const Tracks& tracks, Game& game, Overlays& overlays, Commentary& commentary,
                      const Texts& texts)
-    : pages(unpack_served_files(state.edition), tracks.data.briefings, product_version),
+    : pages(unpack_served_files(state.edition), tracks.data.briefings, product_version,
+            [&settings] { return settings.get()->ui.units == settings::DisplayUnits::imperial; }),
       race_control(account.service, settings, overlays.safety_car, state.clock,
                    state.folders.data / "virtual_safety_car.json"),
       camera(game.connection, state.clock, commentary.replays),

@@ -1,5 +1,7 @@
 #include "broadcast/server/pages.h"
 
+#include "base/text.h"
+
 #include <algorithm>
 
 namespace broadcast {
@@ -40,7 +42,9 @@ Response Pages::file(const Request& request) const {
     const auto file = files_.find(is_page ? "/page.html" : path);
     if (file == files_.end()) return {.status = 404};
     if (!is_page) return {200, {{"Content-Type", std::string(type->second)}}, file->second};
-    return {200, {{"Content-Type", "text/html; charset=utf-8"}, {"Cache-Control", "no-store"}}, file->second};
+    std::string page = file->second;
+    if (is_imperial_()) page = replace_all(page, R"(data-units="metric")", R"(data-units="imperial")");
+    return {200, {{"Content-Type", "text/html; charset=utf-8"}, {"Cache-Control", "no-store"}}, page};
 }
 
 Response Pages::badge(const PathName& name) const {

@@ -75,6 +75,13 @@ TEST_F(Server, refuses_what_it_cannot_read_and_goes_on) {
     EXPECT_FALSE(log.has("command sent"));
 }
 
+TEST_F(Server, tells_its_pages_the_broadcasters_units) {
+    EXPECT_THAT(answer_to(get("/spectator/weather_conditions")), HasSubstr(R"(data-units="metric")"));
+    ASSERT_TRUE(
+        store->change([](settings::Config& config) { config.ui.units = settings::DisplayUnits::imperial; }));
+    EXPECT_THAT(answer_to(get("/spectator/weather_conditions")), HasSubstr(R"(data-units="imperial")"));
+}
+
 TEST_F(Server, drops_whatever_a_websocket_client_sends) {
     std::optional<TcpClient> client(port());
     ASSERT_TRUE(client->join_stream());

@@ -23,7 +23,7 @@ async function page() {
   });
   const part = (ending) => output.find(({ fileName }) => fileName.endsWith(ending));
   return `<!doctype html>
-<html lang="en">
+<html lang="en" data-units="metric">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>Corvex Castora</title>

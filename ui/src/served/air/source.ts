@@ -5,7 +5,9 @@ import type { Source } from "../../overlays/source";
 import { ask, backOff, openStream, pollRoom, safetyCarStatus } from "../server";
 import { sessionWatch } from "../session";
 
-const look = { language: "en-us", units: "metric", transparent_overlays: true, layout_ready: true } as OverlayLook;
+// The server fills in the units that the broadcaster has chosen.
+const { units = "metric" } = document.documentElement.dataset;
+const look = { language: "en-us", units, transparent_overlays: true, layout_ready: true } as OverlayLook;
 
 const badges = "alpine astonmartin audi bentley bmw chevrolet ferrari ford ginetta honda jaguar ktm lamborghini lexus maserati mclaren mercedes nissan porsche";
 function badge(maker: string) {
