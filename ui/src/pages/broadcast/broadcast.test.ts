@@ -31,6 +31,18 @@ test("the addresses are those of the network only once other machines may connec
   await sees("http://192.168.1.20:5175/spectator/timing_tower");
 });
 
+test("a page that is left open shows the address that the network gives this machine today", async () => {
+  let ipAddresses = ["192.168.1.20"];
+  await start("stream-network", { get_network_info: () => ({ ipAddresses }) });
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  render(Stream);
+  await sees("http://192.168.1.20:5175/spectator/timing_tower");
+  ipAddresses = ["192.168.1.31"];
+  await vi.advanceTimersByTimeAsync(11_000);
+  await sees("http://192.168.1.31:5175/spectator/timing_tower");
+  vi.useRealTimers();
+});
+
 test("a room is stored with one update, and cleared after its end; a PIN must fit a header", async () => {
   const program = await start("race-control", { claim_race_control_session: 77, end_race_control_session: null });
   render(RaceControl);

@@ -1,12 +1,26 @@
+import { createSubscriber } from "svelte/reactivity";
+
 import { program } from "../../bridge/program";
+import { every } from "../../state/every";
 import { settings } from "../../state/settings.svelte";
 
 // The server behind the stream's pages, as more than one page shows it.
 class StreamServer {
   #changes = $state(0); // who has asked for its status asks again
+  // The router may give this machine another address on any day.
+  #followNetwork = createSubscriber((again) => {
+    let before: string | undefined;
+    async function look() {
+      const now = String((await program.get_network_info()).ipAddresses);
+      if (before !== undefined && now !== before) again();
+      before = now;
+    }
+    return every(10_000, () => look().catch(() => {}));
+  });
 
   async look() {
-    void this.#changes;
+    void [this.#changes, settings.config];
+    this.#followNetwork();
     const status = await program.get_overlay_server_status();
     // Without the network only this machine's own address answers.
     return { ...status, hosts: status.bind_lan ? (await program.get_network_info()).ipAddresses : ["127.0.0.1"] };
