@@ -6,10 +6,12 @@ import "../look/controls.css";
 import { mount } from "svelte";
 
 import { reportFaults } from "../bridge/faults";
-import { program } from "../bridge/program";
+import { listen, program } from "../bridge/program";
 import { texts } from "../state/texts.svelte";
 import LayoutEditor from "./LayoutEditor.svelte";
 
 reportFaults();
-await texts.speak((await program.get_overlay_look()).language);
+const speak = async () => texts.speak((await program.get_overlay_look()).language);
+await listen("overlay-settings-update", speak); // which also tells of another language
+await speak();
 mount(LayoutEditor, { target: document.getElementById("page")! });
