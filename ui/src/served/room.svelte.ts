@@ -8,6 +8,7 @@ export class Room {
   safetyCar = $state(false); // at any station
   answer = $state.raw<RoomAnswer>(); // the last one
   #log = new RoomLog();
+  #hasEnded = false; // what was given in it stays in sight until the next one
 
   constructor(everyMs: number) {
     poll(everyMs, () => this.refresh());
@@ -15,6 +16,8 @@ export class Room {
 
   async refresh() {
     this.answer = await pollRoom(this.#log.since).catch((failure: Error) => ({ ok: false, error: failure.message }));
+    if (this.#hasEnded && this.answer.ok && !this.answer.reason) this.#log = new RoomLog();
+    if (this.answer.ok) this.#hasEnded = this.answer.reason === "sharing_disabled";
     this.#log.take(this.answer);
     [this.penalties, this.safetyCar] = [this.#log.penalties, this.#log.safetyCar];
   }
