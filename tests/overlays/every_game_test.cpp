@@ -232,7 +232,7 @@ TEST_P(SlowerClass, has_its_own_gaps) {
 }
 
 struct AtTheFlag : Overlays {
-    AtTheFlag() : Overlays({.cars = 20, .laps = 2}) {}
+    AtTheFlag() : Overlays({.cars = 20, .laps = 2, .brake_at_flag = {0, 1, 2, 3, 5}}) {}
 };
 
 TEST_P(AtTheFlag, the_result_stays_whole_when_the_first_leave_at_once) {
@@ -380,11 +380,12 @@ TEST_P(OutOfTheCar, nothing_stays_of_it_over_the_garage_but_the_standings_do) {
     for (const char* at_the_wheel :
          {"speedometer", "input_trace", "gforce_meter", "wheel_slip", "oversteer_trace"})
         EXPECT_FALSE(has(at_the_wheel)) << at_the_wheel;
-    for (const char* of_the_session : {"standings", "weather"})
-        EXPECT_TRUE(has(of_the_session)) << of_the_session;
+    EXPECT_TRUE(has("standings"));
+    EXPECT_EQ(has("weather"), names::game(game.kind).can.weather);
 }
 
-INSTANTIATE_TEST_SUITE_P(, OutOfTheCar, testing::Values(Row{"iracing", ""}, Row{"lmu", ""}),
+INSTANTIATE_TEST_SUITE_P(, OutOfTheCar,
+                         testing::Values(Row{"iracing", ""}, Row{"lmu", ""}, Row{"raceroom", ""}),
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AfterAStop, testing::Values(Row{"iracing", ""}),

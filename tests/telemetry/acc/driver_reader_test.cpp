@@ -72,6 +72,15 @@ TEST(AccDriver, measures_race_gaps_by_passing_the_same_points) {
     }
 }
 
+TEST(AccDriver, is_not_taken_for_another_of_his_name) {
+    simulator::share_name(0, 2);
+    StandInGame game({.kind = simulator::Kind::race, .cars = 3, .laps = 1});
+    ASSERT_TRUE(game.connect());
+    const SessionOpponents cars = game.after(20).opponents;
+    simulator::share_name(-1, -1);
+    EXPECT_EQ(cars.player_car_number, std::to_string(simulator::driver_of(2).number));
+}
+
 TEST(AccDriver, keeps_the_cars_of_a_lost_broadcast_as_inactive_and_finds_it_again) {
     LogCapture log;
     StandInGame game({.kind = simulator::Kind::practice, .cars = 3, .laps = 3});

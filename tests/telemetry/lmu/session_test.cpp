@@ -175,6 +175,17 @@ TEST_F(LmuEvents, a_disqualification_is_told_once_and_a_finish_is_none) {
     EXPECT_TRUE(told[0].is_disqualification);
 }
 
+TEST_F(LmuEvents, go_on_behind_the_winner_for_who_still_races) {
+    phase = session_over;
+    cars[0].finish = finished;
+    look();
+    cars[0].in_pits = true;
+    cars[1].place = 6, cars[2].place = 5;
+    for (int i = 0; i < 4; ++i) look();
+    EXPECT_EQ(count(Type::Overtake), 1U);
+    EXPECT_EQ(count(Type::PitEntry), 0U) << "behind the flag everybody drives in";
+}
+
 TEST_F(LmuEvents, penalties_pits_and_best_laps) {
     cars[0].penalties = 1;
     cars[1].in_pits = true;
