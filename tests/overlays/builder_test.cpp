@@ -381,7 +381,7 @@ TEST_F(Result, takes_a_team_mate_in_the_winners_car_for_no_other_finisher) {
     cars()[0].name = "Team-mate";
     cross_line(2);
     run();
-    EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +2.0"}));
+    EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +3.3"}));
 }
 
 TEST_F(Result, counts_laps_down_also_where_the_winners_place_stays_empty) {

@@ -96,6 +96,10 @@ void FinishTracker::share_places(Field& field) const {
 
 void FinishTracker::note(const Car& car, bool is_alone, bool gaps_are_wrong, Instant now) {
     constexpr std::chrono::seconds games_measure{3};  // behind the line, one value after the other
+    // There the winner slows down already: what differs by more from the times at the line is none from it.
+    // Some games take all computer drivers for home at once.
+    constexpr std::int32_t as_measured = 500, at_once = 100;  // ms
+    const bool is_on_winners_lap = car.laps_behind_leader.value_or(0) == 0;
     const Car* known = find_home(finished_, car);
     const auto index = static_cast<std::size_t>(known ? known - finished_.data() : std::ssize(finished_));
     if (known && now - home_since_[index] > games_measure) return;
@@ -109,10 +113,16 @@ void FinishTracker::note(const Car& car, bool is_alone, bool gaps_are_wrong, Ins
     } else {
         while (has_place(*home.race_position)) ++*home.race_position;
     }
+    const Instant winner_home = home_since_.empty() ? now : home_since_.front();
+    const auto behind_winner =
+        saturated<std::int32_t>(seconds_between(winner_home, known ? home_since_[index] : now) * 1000);
     if (gaps_are_wrong) {
-        const auto behind_winner = saturated<std::int32_t>(seconds_between(home_since_.front(), now) * 1000);
         home.delta_to_leader_ms = known ? known->delta_to_leader_ms : behind_winner;
         home.gap_to_front_ms = known ? known->gap_to_front_ms : std::nullopt;
+    } else if (knows_winner_ && is_on_winners_lap && behind_winner > at_once
+               && std::abs(home.delta_to_leader_ms.value_or(INT32_MAX) - behind_winner) > as_measured) {
+        home.delta_to_leader_ms = behind_winner;
+        home.gap_to_front_ms.reset();
     }
     if (!known) {
         finished_.emplace_back();
