@@ -55,7 +55,7 @@ std::uint8_t driver_status(const CarState& car, Kind kind) {
     }
 }
 
-enum Result : std::uint8_t { inactive = 1, active, finished, disqualified = 5 };
+enum Result : std::uint8_t { inactive = 1, active, finished, disqualified = 5, retired = 7 };
 std::uint8_t result_of(const CarState& car) {
     if (car.penalty == Penalty::disqualified) return disqualified;
     return car.has_left ? inactive : car.has_finished ? finished : active;
@@ -82,7 +82,9 @@ Drs drs_of(const CarState& car, const Moment& moment) {
 std::uint8_t seconds_to_add(const CarState& car) { return car.penalty == Penalty::seconds ? 5 : 0; }
 
 // Who is still out comes home in the result, too.
-int laps_at_end(const CarState& car) { return std::max(car.completed_laps, 0) + (car.has_finished ? 0 : 1); }
+int laps_at_end(const CarState& car) {
+    return std::max(car.completed_laps, 0) + (car.has_finished || car.has_left ? 0 : 1);
+}
 
 std::uint8_t pit_status(const CarState& car) {
     if (is_in_garage(car)) return 1;
@@ -252,7 +254,9 @@ void write_f1_result(F1Packet& packet, std::size_t index, const Moment& moment) 
     WrittenFields entry = packet.car(index);
     entry.set(r::position, byte(is_race ? static_cast<int>(better) + 1 : car.position));
     entry.set(r::laps, byte(is_race ? laps_at_end(car) : std::max(car.completed_laps, 0)));
-    entry.set(r::result, car.penalty == Penalty::disqualified ? disqualified : finished);
+    entry.set(r::result, car.penalty == Penalty::disqualified ? disqualified
+                         : car.has_left && !car.has_finished  ? retired
+                                                              : finished);
     entry.set(r::best_lap.in(packet.format), milliseconds(car.best_lap.value_or(0)));
     if (!is_race) return;
     entry.set(r::race_time.in(packet.format), car.finish_time - moment.started_at);

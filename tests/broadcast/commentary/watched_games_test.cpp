@@ -53,6 +53,16 @@ TEST_P(WatchedRace, has_one_start_its_finishers_in_their_order_and_one_result) {
     }
 }
 
+TEST_P(WatchedRace, has_a_result_that_names_who_has_stopped) {
+    constexpr int stops = 1;
+    watch(GetParam(), {.cars = 5, .laps = 1, .until_green = 30, .crashes = {{stops, 0.4, {}}}});
+    while (count("race_finish") == 0 && game->time < game->drive.end() + 120) run_until(now() + 0.1);
+    const std::string name = simulator::driver_of(stops).last_name;
+    EXPECT_TRUE(std::ranges::any_of(said, [&](const Line& line) {
+        return line.variant == "race_finish" && line.text.find(name) != line.text.npos;
+    }));
+}
+
 INSTANTIATE_TEST_SUITE_P(, WatchedRace, testing::Values<std::string>("raceroom", "iracing", "ams2", "f1"),
                          [](const auto& game) { return game.param; });
 
