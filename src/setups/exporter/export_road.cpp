@@ -293,7 +293,7 @@ private:
         const bool wet = draft.variant.wet;
         const auto laps = starts_a_session() ? records_.laps_on_balance_of(values, wet) : std::nullopt;
         return laps.value_or(laps_to_judge) < laps_to_judge
-               || has_gone_far_for_nothing(records_.driven(wet), draft.setup);
+               || has_gone_far_for_nothing(records_.driven(wet), draft.setup, garage_);
     }
 
     // Their advice would come on top of the correction.

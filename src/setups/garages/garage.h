@@ -98,6 +98,10 @@ struct Garage {
     std::int64_t snapshots_hold_since = 0;  // older ones were recorded without the car's limits
 
     [[nodiscard]] bool files(SetupParameter parameter) const;
+    // By the car's own settings. Elsewhere it is taken for granted, more or less.
+    [[nodiscard]] bool shows_loaded_file() const {
+        return tells_clicks || shows_file == ShowsFile::by_cold_pressures;
+    }
 };
 
 // One a game, each in a file of its own

@@ -1,6 +1,7 @@
 #include "setups/pipeline/driven_setups.h"
 
 #include "setups/formats/ac_file.h"
+#include "setups/garages/garage.h"
 #include "setups/log_target.h"
 
 #include <fmt/ranges.h>
@@ -143,27 +144,6 @@ std::optional<Duel> at_matching_fuel(const LapsByFuel& a, const LapsByFuel& b) {
         || is_beyond_any_setup(spread_a->median, spread_b->median))
         return std::nullopt;
     return Duel{*spread_a, *spread_b};
-}
-
-// Whether the car slides the way that so many clicks towards oversteer would have it. Then the files are
-// loaded, though the driver's laps may scatter too much to be faster by them.
-bool slides_follow(std::int32_t clicks, const DrivenSetups& before, const DrivenSetups& since) {
-    struct Lean {
-        double a_lap, variance;  // NaN without a lap, which follows nothing
-    };
-    const auto lean = [](const DrivenSetups& setups) {
-        double laps = 0, rear = 0, front = 0;
-        for (const DrivenSetup* setup : setups) {
-            const database::Slides& slides = setup->snapshot.slides;
-            laps += slides.laps;
-            rear += slides.oversteer.front();
-            front += slides.understeer.front();
-        }
-        return Lean{(rear - front) / laps, (rear + front) / (laps * laps)};
-    };
-    const Lean then = lean(before), now = lean(since);
-    const double turned = now.a_lap - then.a_lap;
-    return (clicks > 0 ? turned : -turned) > 3 * std::sqrt(then.variance + now.variance) && clicks != 0;
 }
 
 // Every setup against every other one.
@@ -316,7 +296,7 @@ const DrivenSetup* last_comparable(const DrivenSetups& driven) {
     return last;
 }
 
-bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& now) {
+bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& now, const Garage& garage) {
     constexpr std::int32_t far = 4;
     constexpr std::int64_t long_break_s = 28 * 86'400;
     const auto clicks_since = [&](const DrivenSetup* setup, Slot slot) {
@@ -338,12 +318,11 @@ bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& no
         else if (before.empty())
             near.push_back(setup);
     }
+    // Slides are counted while he is on our file.
+    const auto was_seen_on_it = [](const DrivenSetup* setup) { return setup->snapshot.slides.laps > 0; };
+    if (garage.shows_loaded_file() && std::ranges::all_of(near, was_seen_on_it)) return false;
     const auto duel = at_matching_fuel(laps_by_fuel(near), laps_by_fuel(before));
-    if (!duel || duel->a_wins()) return false;
-    const DrivenSetup* then = before.front();
-    return !slides_follow(clicks_since(then, Slot::arb_rear) - clicks_since(then, Slot::arb_front)
-                              - clicks_since(then, Slot::rear_wing),
-                          before, near);
+    return duel && !duel->a_wins();
 }
 
 std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant) {

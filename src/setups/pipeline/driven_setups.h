@@ -63,9 +63,10 @@ struct Winner {
 // The newest with enough laps for a comparison, however many sessions they took. Null: none has.
 [[nodiscard]] const DrivenSetup* last_comparable(const DrivenSetups& driven);
 
-// Whether the bars and the wing have gone four clicks from a setup that was no slower, and the car slides as
-// it did there. Most games don't tell which file is loaded: perhaps none of them was.
-[[nodiscard]] bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& now);
+// Whether the bars and the wing have gone four clicks from a setup that was no slower. Where the game does
+// not show which file is loaded, perhaps none of them was.
+[[nodiscard]] bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& now,
+                                            const Garage& garage);
 
 struct Regression {
     const DrivenSetup *newest, *before;

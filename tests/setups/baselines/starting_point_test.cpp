@@ -237,6 +237,20 @@ TEST_F(Driven, what_the_next_file_goes_back_from_was_slower) {
     EXPECT_FALSE(find_regression(driven, race_dry)) << "chance";
 }
 
+TEST_F(Driven, a_balance_that_was_driven_for_long_may_go_a_click_further) {
+    const std::int32_t usual = setup.values.front_arb;
+    for (const auto& [laps, softest] : {std::pair(19U, usual - 2), {20U, usual - 3}}) {
+        driven.clear();
+        ManagedSetup next = setup;
+        DrivenSetup& seen = add(setup.values.rear_wing, 92);
+        seen.snapshot.arb_front = usual - 2;
+        seen.snapshot.slides.laps = laps;
+        build_race_companion(next, race_dry, driven, known_car(GameKind::ACC, setup.car));
+        EXPECT_EQ(next.variant(race_dry).seed_bands[Slot::arb_front].low, softest) << laps;
+        EXPECT_EQ(next.values.front_arb, usual - 2);
+    }
+}
+
 TEST_F(Driven, another_drivers_laps_say_nothing_of_a_setup) {
     for (const auto& [seconds, is_found] : {std::pair{93.5, true}, {94.5, false}}) {
         driven.clear();
