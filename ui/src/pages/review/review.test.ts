@@ -39,6 +39,18 @@ test.each([
   expect(corners.find(({ loss }) => loss > 0)?.name).toBe(costliest);
 });
 
+test("what the best lap gained on the next best one is not taken for a loss of the others", async () => {
+  const delta = review.get_delta_trace as Delta;
+  const points = delta.points.map((point) => ({ ...point, cumulative_delta: -point.cumulative_delta }));
+  const costWith = async (best: Delta | null) => {
+    play({ ...review, get_delta_trace: (({ lapId }: { lapId: number }) => (lapId === 4 ? best : delta)) as never });
+    return (await cornersByLoss(report))[0]!.loss;
+  };
+  const ofOthers = await costWith(null);
+  expect(ofOthers).toBeGreaterThan(0.1);
+  expect(await costWith({ ...delta, pb_lap_id: 6, pb_lap_time: 138.207, points })).toBeCloseTo((ofOthers * 3) / 4);
+});
+
 test.each([
   ["a spin costs one lap", [0.07, 8, 0.05, 0.06], 0.06],
   ["one of two", [8, 0.05], 0.05],

@@ -189,15 +189,19 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
     cornersFor(report, last.lap_id),
     ...laps.map((lap) => deltaOf(report, lap)),
   ]);
-  const driven = deltas.flatMap((delta) => (delta ? [stretches(delta, allCorners(named, report))] : []));
+  const driven = deltas.flatMap((delta, n) =>
+    delta ? [{ pieces: stretches(delta, allCorners(named, report)), isBest: laps[n]!.lap_time < delta.pb_lap_time }] : [],
+  );
   if (driven.length <= laps.length / 2) return corners;
-  return driven[0]!
+  return driven[0]!.pieces
     .flatMap(({ name, at, from, to }, n) => {
       const [corner] = corners
         .filter(({ distance }) => distance >= from && distance < to)
         .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
-      const lost = driven.map((pieces) => pieces[n]!.lost);
-      return corner ? [{ ...corner, name, loss: usualLoss(lost) - Math.min(0, ...lost) }] : [];
+      // All are held against the best lap, and that one against the next best: what it gained there, the other one lost.
+      const lost = driven.map(({ pieces, isBest }) => (isBest ? 0 : pieces[n]!.lost));
+      const best = Math.min(0, ...driven.map(({ pieces, isBest }) => (isBest ? -1 : 1) * pieces[n]!.lost));
+      return corner ? [{ ...corner, name, loss: usualLoss(lost) - best }] : [];
     })
     .sort((a, b) => b.loss - a.loss);
 }
