@@ -1,0 +1,28 @@
+import { render } from "@testing-library/svelte";
+import { expect, test } from "vitest";
+
+import { everything } from "../../../../pictures/recordings";
+import { play } from "../../../bridge/recorded";
+import { settings } from "../../../state/settings.svelte";
+import Repeats from "./Repeats.svelte";
+
+test("what to do in a corner is not buried under the reports of every lap", async () => {
+  const trend = (total_tips: number, category: string, loop_cause: string | null = null) =>
+    ({ category, loop_cause, trend: "Stable", per_session: [{ total_tips, laps: 10 }] }) as never;
+  const sectors = ["S1", "S2", "S3"].map((sector) => `sector_feedback:${sector}`);
+  const reports = ["lap_completion", "tire_warmup", ...sectors, "differential", "optimal", "in_lap"];
+  const later = "loop.action.brake_later";
+  play({
+    ...everything,
+    get_coaching_tip_trends: [
+      ...reports.map((category) => trend(30, category)),
+      trend(9, "loop_action:L1:Pouhon", later),
+      trend(5, "loop_feedback:L1:Pouhon", later),
+      trend(4, "loop_action:L1:Rivage", later),
+    ],
+  });
+  await settings.start();
+  const { container } = render(Repeats, { combo: {} } as never);
+  const topics = () => [...container.querySelectorAll("td.words")].map((cell) => cell.textContent);
+  await expect.poll(() => topics().slice(0, 3)).toEqual(["Brake later · Pouhon", "Brake later · Rivage", "Lap times"]);
+});
