@@ -172,6 +172,12 @@ std::optional<SegmentResult> allow_for_grip(SegmentResult result, const LoopStat
     return left ? with_grip(std::move(result), *left) : result;
 }
 
+std::vector<const Scatter*> scatter_everywhere(const LoopState& loop) {
+    std::vector<const Scatter*> all;
+    for (const CornerRecord& corner : loop.corners) all.push_back(&corner.scatter);
+    return all;
+}
+
 // ---- chicanes ---------------------------------------------------------------------------------------------
 
 // Those that follow so closely that the best pass was never flat out on the way to them. Who brakes too late
@@ -197,8 +203,11 @@ bool is_among(std::span<const CornerRecord> linked, const OpenPass& pass, const 
 
 // Only the braking for the first one reaches so far.
 void add_what_followed(SegmentResult& result, OpenPass& open, const CornerRecord& corner,
-                       std::span<CornerRecord> linked, const LoopTick& tick) {
-    const bool is_late = find_cause(rule_causes(result), {LoopAction::brake_earlier}) != nullptr;
+                       std::span<CornerRecord> linked, const LoopState& loop, const LoopTick& tick) {
+    if (linked.empty()) return;
+    const std::vector<SegmentCause> causes = rule_causes(result);
+    const SegmentCause* late = find_cause(causes, {LoopAction::brake_earlier});
+    const bool is_late = late && !corner.scatter.explains(*late, scatter_everywhere(loop));
     const bool is_practised = corner.focus && corner.focus->advice().action == LoopAction::brake_earlier;
     for (CornerRecord& next : linked) {
         if (!next.open_pass || next.open_pass->lap_epoch != open.lap_epoch) return;
@@ -211,8 +220,7 @@ void add_what_followed(SegmentResult& result, OpenPass& open, const CornerRecord
     }
 }
 
-// ---- the verdict
-// -------------------------------------------------------------------------------------------
+// ---- the verdict ------------------------------------------------------------------------------------------
 
 void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, const OpenPass& open,
                 const SegmentResult& result, std::span<CornerRecord> linked) {
@@ -222,12 +230,15 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     corner.note_faults(pass.faults);
     corner.ranked_causes = rank_causes(result, std::move(faults), corner.fault_history,
                                        corner.focus ? std::optional(corner.focus->advice()) : std::nullopt);
-    std::erase_if(corner.ranked_causes,
-                  [&](const SegmentCause& cause) { return corner.scatter.explains(cause); });
+    const std::vector<const Scatter*> everywhere = scatter_everywhere(loop);
+    std::erase_if(corner.ranked_causes, [&](const SegmentCause& cause) {
+        const bool is_urgent = cause.advice.action == LoopAction::brake_earlier;
+        return corner.scatter.explains(cause, is_urgent ? std::span<const Scatter* const>() : everywhere);
+    });
     corner.scatter.add(cause_evidence(result));
     const bool is_excused = corner.excused_epoch == open.lap_epoch;
     if (is_excused) corner.ranked_causes.clear();
-    if (find_cause(corner.ranked_causes, {LoopAction::brake_earlier}))
+    if (result.lost_behind_s > 0 && find_cause(corner.ranked_causes, {LoopAction::brake_earlier}))
         for (CornerRecord& next : linked) next.excused_epoch = open.lap_epoch;
     loop.ledger.note_pass(corner, is_excused ? 0 : result.loss_s(), corner.ranked_causes);
     std::erase_if(corner.ranked_causes,
@@ -301,7 +312,7 @@ void judge_passes(LoopState& loop, const LoopTick& tick) {
         auto result = tick.timer.compare(corner.index, std::move(driven));
         if (result) result = allow_for_grip(std::move(*result), loop, corner);
         if (result) {
-            add_what_followed(*result, open, corner, linked, tick);
+            add_what_followed(*result, open, corner, linked, loop, tick);
             judge_pass(loop, tick, corner, open, *result, linked);
         }
         if (open.loop_was_active) keep_last(3, corner.baseline, open.times.seconds());

@@ -75,14 +75,21 @@ void Scatter::add(std::span<const CauseEvidence> pass) {
     }
 }
 
-bool Scatter::explains(const SegmentCause& cause) const {
+bool Scatter::explains(const SegmentCause& cause, std::span<const Scatter* const> everywhere) const {
     constexpr std::size_t fewest = 5;
     constexpr double usual_steps = 3;  // nineteen in twenty passes are nearer to a good one
     const CauseEvidence* evidence = cause.delta ? cause.find(measure_behind(cause.advice.action)) : nullptr;
-    const auto passes = evidence ? passes_.find(evidence->name) : passes_.end();
-    if (passes == passes_.end() || passes->second.size() < fewest) return false;
+    if (!evidence) return false;
     const double driven = evidence->value, best = evidence->reference.value_or(0);
-    return std::fabs(driven - best) <= usual_steps * usual_step(passes->second, driven, best);
+    const auto is_usual = [&](double step) { return std::fabs(driven - best) <= usual_steps * step; };
+    const auto own = passes_.find(evidence->name);
+    if (own != passes_.end() && own->second.size() >= fewest)
+        return is_usual(usual_step(own->second, driven, best));
+    std::vector<double> steps;
+    for (const Scatter* corner : everywhere)
+        if (const auto passes = corner->passes_.find(evidence->name); passes != corner->passes_.end())
+            add_steps(passes->second, steps);
+    return steps.size() >= fewest && is_usual(*median(std::move(steps)));
 }
 
 }

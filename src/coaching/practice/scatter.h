@@ -10,7 +10,8 @@ namespace coaching {
 class Scatter {
 public:
     void add(std::span<const CauseEvidence> pass);
-    [[nodiscard]] bool explains(const SegmentCause& cause) const;
+    // `everywhere`: of all corners. Until this one has been driven often enough, they tell how steady he is.
+    [[nodiscard]] bool explains(const SegmentCause& cause, std::span<const Scatter* const> everywhere) const;
 
 private:
     std::map<std::string_view, std::vector<double>> passes_;  // the last ones, by the evidence's name

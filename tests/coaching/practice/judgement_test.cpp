@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <utility>
+
 namespace coaching {
 namespace {
 
@@ -168,10 +170,11 @@ TEST_F(Judging, advice_that_failed_in_two_sessions_comes_last) {
 
 TEST(Scatter, what_differs_no_more_than_one_pass_from_the_next_is_no_advice) {
     Scatter scatter;
+    std::vector<const Scatter*> everywhere{&scatter};
     const auto is_advice = [&](double throttle_m) {  // the best pass: 320
         const SegmentResult pass = compared({.throttle_m = throttle_m, .seconds = 10.5});
         const auto causes = rank_causes(pass, {}, {});
-        const bool is_news = !causes.empty() && !scatter.explains(causes.front());
+        const bool is_news = !causes.empty() && !scatter.explains(causes.front(), everywhere);
         scatter.add(cause_evidence(pass));
         return is_news;
     };
@@ -196,6 +199,13 @@ TEST(Scatter, what_differs_no_more_than_one_pass_from_the_next_is_no_advice) {
     for (int pass = 0; pass < 12; ++pass) (void)is_advice((pass % 3 == 0 ? 321 : 345) + pass % 2);
     EXPECT_TRUE(is_advice(344)) << "a mistake on two laps of three is no scatter";
     EXPECT_FALSE(is_advice(322));
+
+    scatter = {};
+    for (const double throttle_m : {322, 327, 323, 328, 324, 329}) (void)is_advice(throttle_m);
+    const Scatter elsewhere = std::exchange(scatter, {});
+    everywhere.push_back(&elsewhere);
+    EXPECT_FALSE(is_advice(326)) << "he is no steadier in the other corners";
+    EXPECT_TRUE(is_advice(350));
 }
 
 TEST(LoopLines, a_gear_that_a_truck_calls_the_same_is_no_advice) {
