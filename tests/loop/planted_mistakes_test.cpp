@@ -146,6 +146,20 @@ TEST(LostGrip, is_neither_told_nor_kept_as_a_fault_and_hides_none) {
     EXPECT_THAT(kept, are_his_own);
 }
 
+// He braked too early there the last time. On a colder track that is right.
+TEST(LostGrip, since_the_last_evening_makes_nobody_brake_later) {
+    const LogCapture log;
+    Cockpit cockpit(3);
+    LockStep warm("acc", practice(7, 1, {0, {{brakes_early, 360, 30, 3}, {brakes_early, 2412, 30, 3}}}));
+    EXPECT_THAT(text_of(cockpit.replay(warm)), testing::HasSubstr("later"));
+    warm.game.reset();  // its sockets are free again
+    LockStep cold("acc",
+                  practice(6, 2, {.scatter = 0, .grip = {.left = 0.9, .first_lap = -1, .last_lap = 0}}));
+    std::vector<Cockpit::Line> lines = cockpit.replay(cold);
+    std::erase_if(lines, [](const Cockpit::Line& line) { return !line.is("loop_"); });
+    EXPECT_EQ(text_of(lines), "");
+}
+
 // Advice and explanation want the same straight: there is no time for the advice before its own corner.
 TEST(PlantedMistake, is_explained_although_its_advice_comes_on_each_lap) {
     const std::vector<Cockpit::Line> lines = drive({{brakes_turning, 4505, 0.54, "brake_before_lock"}});

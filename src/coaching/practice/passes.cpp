@@ -160,14 +160,17 @@ void tell(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, con
     (held ? *held : loop.run.waiting_lines).push_back(std::move(*line));
 }
 
-// None: in the wet, as long as too few corners tell how much there is. It may have begun to rain harder.
+// None: in the wet, or where he came with a lesson, as long as too few corners tell how much there is. It may
+// have begun to rain harder, or the track is colder than the last time.
 std::optional<SegmentResult> allow_for_grip(SegmentResult result, const LoopState& loop,
                                             CornerRecord& corner) {
     const bool is_first_pass = !std::exchange(corner.grip_share, grip_share_of(result));
     std::vector<GripShare> shares;
     for (const CornerRecord& each : loop.corners)
         if (each.grip_share) shares.push_back(*each.grip_share);
-    if (is_first_pass && result.lap->observation.wet && shares.size() < fewest_for_grip) return std::nullopt;
+    const bool can_tell = loop.corners.size() >= fewest_for_grip;
+    const bool may_differ = result.lap->observation.wet || (corner.focus && can_tell);
+    if (is_first_pass && may_differ && shares.size() < fewest_for_grip) return std::nullopt;
     const auto left = lost_grip(shares);
     return left ? with_grip(std::move(result), *left) : result;
 }
