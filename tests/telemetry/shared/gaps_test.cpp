@@ -26,6 +26,7 @@ TEST(GapTracker, compares_the_same_point_of_the_same_lap) {
     EXPECT_NEAR(*tracker.gap(2, 1, 150), 1.4, 0.02);
     EXPECT_NEAR(*tracker.gap(1, 2, 150), -1.4, 0.02);
     EXPECT_NEAR(*tracker.gap(1, 3, 150), 99.3, 0.02) << "a lap apart";
+    EXPECT_FALSE(tracker.gap(3, 1, 150)) << "that of the lap before is old";
     EXPECT_FALSE(tracker.gap_checked(2, 1, -1, 150));
     EXPECT_TRUE(tracker.gap_checked(2, 1, 0, 150));
     EXPECT_FALSE(tracker.gap(2, 1, 161)) << "both stand still";
