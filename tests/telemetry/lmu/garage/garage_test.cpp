@@ -22,14 +22,19 @@ TEST(LmuGarage, drops_what_comes_for_another_car_or_session) {
     Garage garage;
     const auto first = garage.sit_down(" Blue 7 ", "Hyper", 1);
     const GarageVisit visit{.car = "Blue 7", .generation = first->generation};
-    const auto set_pressures = [](LoadedCar& car) { car.cold_pressures = Wheels{1, 2, 3, 4}; };
+    const auto set_pressures = [](LoadedCar& car) {
+        car.cold_pressures = Wheels{1, 2, 3, 4};
+        car.fixed_setup_race = true;
+    };
     EXPECT_TRUE(garage.store(visit, set_pressures));
     EXPECT_EQ(garage.sit_down("Blue 7", "GT3", 1)->generation, visit.generation);
     EXPECT_EQ(garage.sit_down("Blue 7", "GT3", 1)->cold_pressures, (Wheels{1, 2, 3, 4}));
+    EXPECT_TRUE(garage.sit_down("Blue 7", "GT3", 1)->fixed_setup);
     EXPECT_EQ(garage.loaded(" Blue 7")->scoring_class, "GT3");
     EXPECT_FALSE(garage.loaded(""));
 
     EXPECT_FALSE(garage.sit_down("Blue 7", "GT3", 2)->cold_pressures);
+    EXPECT_FALSE(garage.sit_down("Blue 7", "GT3", 2)->fixed_setup);
     EXPECT_FALSE(garage.store(visit, set_pressures));
     const GarageVisit loaded = garage.note_vehicle_in("Red 9");
     EXPECT_FALSE(garage.loaded("Blue 7"));
