@@ -47,6 +47,11 @@ float distance_on_lap(const Car& a, const Car& b) {
     return std::min(apart, 1 - apart);
 }
 
+// Of two that are near each other
+bool is_ahead(const Car& a, const Car& b) {
+    return std::remainder(a.spline_position - b.spline_position, 1.0F) >= 0;
+}
+
 bool are_within(const Car& a, const Car& b, float limit) {
     return a.laps == b.laps && is_racing(a) && is_racing(b) && distance_on_lap(a, b) <= limit;
 }
@@ -147,11 +152,13 @@ std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {
             if (auto found = overtake(*car, place.position, cars)) events.push_back(*std::move(found));
         place = {position, position, 0, place.position, now_};
     }
-    const auto is_in_pits = [&](std::int32_t index) {
-        const auto car = std::ranges::find(cars, index, &Car::car_index);
-        return car != cars.end() && !is_racing(**car);
+    const auto is_none = [&](std::int32_t by, std::int32_t passed, bool is_due) {
+        const auto passer = std::ranges::find(cars, by, &Car::car_index),
+                   other = std::ranges::find(cars, passed, &Car::car_index);
+        if (passer == cars.end() || other == cars.end()) return false;
+        return !is_racing(**other) || (is_due && !is_ahead(**passer, **other));
     };
-    std::ranges::move(in_doubt_.settled(now_, is_in_pits), std::back_inserter(events));
+    std::ranges::move(in_doubt_.settled(now_, is_none), std::back_inserter(events));
     return events;
 }
 
@@ -190,7 +197,8 @@ std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uin
     found.places = {from, car.position};
     if (overtaken->position == car.position + 1)
         found.driver2_name = if_any(client_->driver_name(overtaken->car_index));
-    if (!PassesInDoubt::is_in_doubt(car.speed, overtaken->speed)) return found;
+    // Behind the line the game orders the cars anew, one after the other, and some swap places for seconds.
+    if (is_ahead(car, *overtaken) && !PassesInDoubt::is_in_doubt(car.speed, overtaken->speed)) return found;
     in_doubt_.add(std::move(found), overtaken->car_index);
     return std::nullopt;
 }

@@ -139,7 +139,7 @@ RaceEvents::Events RaceEvents::settled_passes(const Cars& cars, double now) {
         else
             events.push_back(std::move(overtake));
     }
-    append(events, in_doubt_.settled(event_time(now), [&](std::int32_t id) {
+    append(events, in_doubt_.settled(event_time(now), [&](std::int32_t, std::int32_t id, bool) {
         const auto car = cars.find(id);
         return car != cars.end() && car->second.in_pits;
     }));

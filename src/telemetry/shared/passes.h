@@ -19,14 +19,16 @@ public:
     }
     void add(BroadcastEvent pass, std::int32_t passed) { waiting_.push_back({std::move(pass), passed}); }
 
-    // Those that have proved true. Times are ms on the session's clock.
-    template <typename IsInPits>
-    [[nodiscard]] std::vector<BroadcastEvent> settled(std::int32_t now, const IsInPits& is_in_pits) {
+    // Those that have proved true. Times are ms on the session's clock. `is_none` gets both cars.
+    template <typename IsNone>
+    [[nodiscard]] std::vector<BroadcastEvent> settled(std::int32_t now, const IsNone& is_none) {
         constexpr std::int32_t turns_in_within = 3000;
         std::vector<BroadcastEvent> passes;
         std::erase_if(waiting_, [&](Waiting& each) {
-            if (is_in_pits(each.passed) || now < each.pass.time_ms) return true;
-            if (now - each.pass.time_ms < turns_in_within) return false;
+            if (now < each.pass.time_ms) return true;
+            const bool is_due = now - each.pass.time_ms >= turns_in_within;
+            if (is_none(each.pass.car_index, each.passed, is_due)) return true;
+            if (!is_due) return false;
             passes.push_back(std::move(each.pass));
             return true;
         });

@@ -123,6 +123,19 @@ TEST_F(AccEvents, a_disqualification_is_told_from_other_penalties) {
         EXPECT_EQ(each.is_disqualification, each.message != "Drive through") << each.message;
 }
 
+TEST_F(AccEvents, who_only_swaps_places_behind_the_line_has_passed_nobody) {
+    const std::map<int, Racer> right{{7, {4, 0.01F}}, {2, {3, 0.02F}}},
+        wrong{{7, {3, 0.01F}}, {2, {4, 0.02F}}};
+    show(right);
+    for (int frame = 0; frame < 60; ++frame) show(wrong);
+    for (int frame = 0; frame < 100; ++frame) show(right);
+    EXPECT_TRUE(found().empty());
+    now += 12'000;
+    for (int frame = 0; frame < 30; ++frame) show(wrong);
+    for (int frame = 0; frame < 100; ++frame) show({{7, {3, 0.035F}}, {2, {4, 0.025F}}});
+    EXPECT_EQ(found().size(), 1U) << "he has drawn level, and then ahead";
+}
+
 TEST_F(AccEvents, who_gains_a_place_because_another_pits_has_passed_nobody) {
     const std::map<int, Racer> before{{1, {1, 0.52F}}, {2, {2, 0.515F}}, {7, {3, 0.51F}}},
         after{{1, {3, 0.5F, 2}}, {2, {1, 0.515F}}, {7, {2, 0.51F}}};
