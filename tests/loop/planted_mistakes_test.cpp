@@ -146,6 +146,25 @@ TEST(LostGrip, is_neither_told_nor_kept_as_a_fault_and_hides_none) {
     EXPECT_THAT(kept, are_his_own);
 }
 
+// In the first corner that has less of it nobody knows yet; by the next lap all the others have shown it.
+TEST(LostGrip, all_at_once_makes_nobody_brake_later) {
+    constexpr int last_lap_with_grip = 5;
+    const LogCapture log;
+    const simulator::Habits habits{.scatter = 0.3,
+                                   .mistakes = {{brakes_early, 360, 20, 3, last_lap_with_grip}},
+                                   .grip = {.left = 0.9, .first_lap = 6, .last_lap = 6}};
+    LockStep game("acc", practice(8, 6, habits));
+    std::vector<Cockpit::Line> lines = Cockpit(3).replay(game);
+    const auto is_order = [](const Cockpit::Line& line) {
+        return line.is("loop_action") && line.cause() == "loop.action.brake_later";
+    };
+    EXPECT_TRUE(std::ranges::any_of(lines, is_order));
+    std::erase_if(lines, [&](const Cockpit::Line& line) {
+        return !is_order(line) || line.driven_lap <= last_lap_with_grip;
+    });
+    EXPECT_EQ(text_of(lines), "");
+}
+
 // He braked too early there the last time. On a colder track that is right.
 TEST(LostGrip, since_the_last_evening_makes_nobody_brake_later) {
     const LogCapture log;

@@ -46,15 +46,6 @@ std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick, bool aloud = 
     return found;
 }
 
-// He may have learned it since, be somebody else, or have less grip: then he would leave the road. Only what
-// he does today can ask for it.
-bool is_bolder(LoopAction action) {
-    using enum LoopAction;
-    constexpr std::array all{brake_later,      carry_speed,    release_earlier,
-                             throttle_earlier, lift_not_brake, no_lift_mid_corner};
-    return std::ranges::count(all, action) > 0;
-}
-
 void brief(LoopState& loop, const LoopTick& tick) {
     const Texts& texts = *tick.queue.texts;
     std::string text;
@@ -63,6 +54,7 @@ void brief(LoopState& loop, const LoopTick& tick) {
         const std::string_view opening = text.empty() ? "loop.briefing.first" : "loop.briefing.second";
         if (!text.empty()) text += ' ';
         text += texts.translate(opening, lesson.values);
+        // He may have learned it since, or be somebody else: only what he does today can ask for it.
         if (is_bolder(lesson.advice.action)) continue;
         told.push_back(counted_as(lesson.advice));
         text += ' ' + strip_corner_prefix(lesson.text, lesson.corner->segment.name);
@@ -97,6 +89,13 @@ void seed(LoopState& loop, const LoopTick& tick) {
     count_foci(loop, tick);  // the greeting, which comes before any plan, then names no other aim
 }
 
+}
+
+bool is_bolder(LoopAction action) {
+    using enum LoopAction;
+    constexpr std::array all{brake_later,      carry_speed,    release_earlier,
+                             throttle_earlier, lift_not_brake, no_lift_mid_corner};
+    return std::ranges::count(all, action) > 0;
 }
 
 void open_with_last_session(LoopState& loop, const LoopTick& tick) {

@@ -35,6 +35,7 @@ struct CornerRecord {
     bool has_been_judged = false;
     bool in_another_gear = false;
     std::optional<GripShare> grip_share;            // of the last one
+    bool had_less_grip = false;                     // ... than the best pass, as far as was known by then
     std::deque<std::optional<double>> time_window;  // five; none: not timed
     std::deque<double> baseline;                    // three, while the coach could speak
     std::deque<std::optional<double>> onsets_m;     // three

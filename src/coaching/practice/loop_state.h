@@ -89,13 +89,18 @@ struct LoopState {
 void close_focus(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, const LoopFocus& focus,
                  Outcome outcome);
 
-// briefing.cpp: the two corners that cost the most last time
+// briefing.cpp
+// Who makes no such mistake, or has less grip than on the lap that it is taken from, would leave the road.
+[[nodiscard]] bool is_bolder(LoopAction action);
+// The two corners that cost the most last time
 void open_with_last_session(LoopState& loop, const LoopTick& tick);
 
 // passes.cpp
 void note_heard_lines(LoopState& loop, const LoopTick& tick);
 void time_passes(LoopState& loop, const LoopTick& tick);  // those whose end the lap's trace has reached
 void judge_passes(LoopState& loop, const LoopTick& tick);
+// The corners behind its last pass have shown it.
+[[nodiscard]] bool has_lost_grip_since(const LoopState& loop, const CornerRecord& corner);
 [[nodiscard]] bool owes_result(const LoopState& loop, const LoopTick& tick, const CornerRecord& corner);
 
 // line_places.cpp

@@ -160,18 +160,24 @@ void tell(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, con
     (held ? *held : loop.run.waiting_lines).push_back(std::move(*line));
 }
 
+std::vector<GripShare> grip_shares(const LoopState& loop) {
+    std::vector<GripShare> shares;
+    for (const CornerRecord& corner : loop.corners)
+        if (corner.grip_share) shares.push_back(*corner.grip_share);
+    return shares;
+}
+
 // None: in the wet, or where he came with a lesson, as long as too few corners tell how much there is. It may
 // have begun to rain harder, or the track is colder than the last time.
 std::optional<SegmentResult> allow_for_grip(SegmentResult result, const LoopState& loop,
                                             CornerRecord& corner) {
     const bool is_first_pass = !std::exchange(corner.grip_share, grip_share_of(result));
-    std::vector<GripShare> shares;
-    for (const CornerRecord& each : loop.corners)
-        if (each.grip_share) shares.push_back(*each.grip_share);
+    const std::vector<GripShare> shares = grip_shares(loop);
     const bool can_tell = loop.corners.size() >= fewest_for_grip;
     const bool may_differ = result.lap->observation.wet || (corner.focus && can_tell);
     if (is_first_pass && may_differ && shares.size() < fewest_for_grip) return std::nullopt;
     const auto left = lost_grip(shares);
+    corner.had_less_grip = left.has_value();
     return left ? with_grip(std::move(result), *left) : result;
 }
 
@@ -266,6 +272,10 @@ bool is_on_way_out(const LoopState& loop, const CornerRecord& corner) {
            && loop.run.last_point->distance_m < corner.segment.way_out_m;
 }
 
+}
+
+bool has_lost_grip_since(const LoopState& loop, const CornerRecord& corner) {
+    return !corner.had_less_grip && lost_grip(grip_shares(loop));
 }
 
 void note_heard_lines(LoopState& loop, const LoopTick& tick) {
