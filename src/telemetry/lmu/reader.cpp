@@ -97,8 +97,10 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     fill_signals(frame, *scene, now);
     fill_session(frame, *scene, live, now);
     constexpr std::int8_t elsewhere = 2;  // a team-mate, in the driver's own car
-    const bool is_somebody_elses = !scene->has_player || scene->standing[scoring::control] == elsewhere;
-    if (is_somebody_elses && !watches_) note_that_it_is_watched(frame);
+    if (watches_) return frame;
+    if (!scene->has_player) note_that_it_is_watched(frame);
+    if (scene->standing[scoring::control] == elsewhere)
+        frame.game_session_status = GameSessionStatus::MenuOrInactive;
     return frame;
 }
 

@@ -48,11 +48,13 @@ TEST(LmuReader, sees_every_lap_and_sector_of_a_practice) {
 }
 
 TEST(LmuReader, knows_when_a_team_mate_drives) {
-    LmuGame game({.cars = 2, .laps = 2});
+    LmuGame game({.kind = simulator::Kind::race, .cars = 2, .laps = 2});
     ASSERT_TRUE(game.connect());
     EXPECT_EQ(game.after(60).game_session_status, GameSessionStatus::Active);
     game.blocks.retouch = [&] { game.blocks.scoring.row(scoring::cars, 1).set(scoring::control, 2); };
     EXPECT_EQ(game.after(1).game_session_status, GameSessionStatus::MenuOrInactive);
+    EXPECT_TRUE(game.after(game.drive.end() - game.time).signs.has_finished)
+        << "the car's result is his, too";
 }
 
 // Laps are timed at one line and the distance begins anew at another, five times a second.
