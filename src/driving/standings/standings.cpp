@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 #include <tuple>
+#include <utility>
 
 namespace driving {
 
@@ -158,6 +159,9 @@ void Standings::remember(OpponentData& car, Memory& memory) {
     if (!memory.is_there_from_start) memory.is_there_from_start = car.lap_number < 2;
     const bool all_were_seen = *memory.is_there_from_start && memory.pit_status;
     if (!car.pit_stops && (memory.pit_stops > 0 || all_were_seen)) car.pit_stops = memory.pit_stops;
+    // A game may say that the session has begun anew a moment before it renews what it tells of the others.
+    if (std::exchange(memory.has_driven_a_lap, car.lap_number > 1) && car.lap_number == 1)
+        memory.best_lap_time_ms.reset();
     fill_or_remember(car.best_lap_time_ms, memory.best_lap_time_ms);
     fill_or_remember(car.world_position, memory.world_position);
     fill_or_remember(car.penalties_seconds, memory.penalties_seconds);

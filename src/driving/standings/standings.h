@@ -24,6 +24,7 @@ private:
         std::optional<telemetry::CarLocation> pit_status;
         std::uint8_t pit_stops = 0;
         std::optional<bool> is_there_from_start;  // else it may have stopped before we saw it
+        bool has_driven_a_lap = false;
         std::optional<std::int32_t> best_lap_time_ms;
         std::optional<telemetry::Vec3> world_position;
         std::optional<std::uint8_t> penalties_seconds, incidents;

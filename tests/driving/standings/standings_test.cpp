@@ -212,6 +212,10 @@ TEST(Standings, remember_what_a_car_has_told) {
         EXPECT_EQ(seen.pit_stops, 1);
         EXPECT_EQ(seen.best_lap_time_ms, 90'000);
     }
+    known.lap_number = 1;
+    frame.opponents.opponents = {known};
+    EXPECT_FALSE(standings.step(frame, 5000, 0).opponents[0].best_lap_time_ms)
+        << "the session has begun anew";
 }
 
 }
