@@ -101,21 +101,25 @@ void SectorComparison::observe(const Tick& tick) {
     const bool was_neutralized = is_neutralized_;
     if (tick.sector) is_neutralized_ = false;
 
-    const bool is_out_lap = tick.phase == telemetry::LapPhase::OutLap;
-    if (is_out_lap) last_ = {};  // nor are those of the lap before it his now
+    // In a race it is driven as fast as any: its times are shown, and compared with none.
+    const bool is_out_lap = tick.phase == telemetry::LapPhase::OutLap, is_race = tick.frame.session.is_race();
+    if (is_out_lap && !is_race) last_ = {};  // nor are those of the lap before it his now
     // The out lap's last sector may be told when the flying lap has begun.
     is_of_out_lap_ =
         is_out_lap || (comes_from_out_lap_ && tick.sector && tick.sector->index + 1 == std::ssize(best_));
     if (is_out_lap || tick.sector) comes_from_out_lap_ = is_out_lap;
-    if (!tick.sector || !tick.sector->has_time() || is_of_out_lap_) return;
-    if (tick.sector->index >= std::ssize(best_)) return;
-    in_traffic_[static_cast<std::size_t>(tick.sector->index)] = is_held_up(tick);
-    told_slow_[static_cast<std::size_t>(tick.sector->index)] = false;
-    auto& best = best_[static_cast<std::size_t>(tick.sector->index)];
+    if (!tick.sector || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_)
+        || (is_of_out_lap_ && !is_race))
+        return;
+    const auto index = static_cast<std::size_t>(tick.sector->index);
     const double time = tick.sector->time_ms / 1000.0;
+    auto& best = best_[index];
+    last_[index] = time;
+    best_before_last_[index] = best;
+    if (is_of_out_lap_) return;
+    in_traffic_[index] = is_held_up(tick);
+    told_slow_[index] = false;
     best_before_ = best;
-    last_[static_cast<std::size_t>(tick.sector->index)] = time;
-    best_before_last_[static_cast<std::size_t>(tick.sector->index)] = best;
     if (best ? *best <= time : was_neutralized) return;
     best = time;
     log_info("[SECTOR] Session best S{}: {:.3f}s", tick.sector->index + 1, time);

@@ -43,6 +43,22 @@ TEST_F(SectorLines, say_how_a_sector_compares) {
     EXPECT_EQ(drive(31'000), Keys{}) << "on the way home";
 }
 
+TEST_F(SectorLines, show_the_first_lap_of_a_race_but_compare_none_with_it) {
+    const auto shown = [&] {
+        DrivingSnapshot snapshot;
+        comparison.publish(tick, snapshot);
+        return snapshot.sectors[1].time;
+    };
+    tick.phase = telemetry::LapPhase::OutLap;
+    EXPECT_EQ(drive(33'000), Keys{});
+    EXPECT_FALSE(shown());
+    frame.session.session_type = telemetry::session_type::race;
+    EXPECT_EQ(drive(33'000), Keys{});
+    EXPECT_EQ(shown(), 33);
+    tick.phase = telemetry::LapPhase::HotLap;
+    EXPECT_EQ(drive(34'000), Keys{"sector.first_baseline"});
+}
+
 TEST_F(SectorLines, tell_of_smaller_losses_to_who_wants_to_hear_more) {
     drive(30'000);
     for (const auto& [tier, heard] : std::map<coaching::Tier, Keys>{
