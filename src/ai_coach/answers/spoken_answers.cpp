@@ -150,6 +150,11 @@ std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
 }
 
 std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const Texts& texts) {
+    const auto flat = tyres.pressures ? driving::flat_tyre(*tyres.pressures) : std::nullopt;
+    if (flat && !wants_pressures)
+        return sentences(
+            {texts.translate("pressure.loss_other", {{"pos", driving::wheel_phrase(texts, *flat)}}),
+             tyre_answer(tyres, true, texts)});
     const auto& readings = wants_pressures ? tyres.pressures : tyres.temperatures;
     if (!readings) return texts.translate("voice.no_tire_data");
     const auto say = wants_pressures ? tenths : whole;

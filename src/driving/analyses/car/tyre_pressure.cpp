@@ -5,6 +5,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/driving_snapshot.h"
 #include "driving/readings/game_cars.h"
+#include "driving/tick/race_moment.h"
 
 #include <algorithm>
 #include <array>
@@ -50,8 +51,13 @@ void TyrePressure::observe(const Tick& tick) {
                      wet ? "Wet" : "Dry", windows_->front.low, windows_->front.high);
         history_ = {};
     }
-    if (tick.in_pits && history_.size() > 0) history_ = {};  // other tyres, or other pressures
-    if (tick.in_pits) is_called_in_ = false;
+    if (tick.in_pits) {  // other tyres, or other pressures
+        if (history_.size() > 0) history_ = {};
+        is_called_in_ = false;
+        std::erase_if(told_, [](const auto& each) {
+            return each.first.starts_with("puncture") || each.first.starts_with("loss");
+        });
+    }
     const Wheels* pressures = tick.frame.tyre_pressure.if_told();
     has_news_ = !tick.in_pits && pressures && history_.add(*pressures, tick.now);
 }
@@ -59,7 +65,9 @@ void TyrePressure::observe(const Tick& tick) {
 void TyrePressure::judge(const Tick& tick, Lines& lines) {
     if (!has_news_) return;
     auto found = about_leak(tick);
-    if (!found && tick.analysis_enabled) found = about_level(tick);
+    const bool wants_all = tick.allows(4, "level4_tire_pressure");
+    if (found && !found->is_urgent && !wants_all) found.reset();
+    if (!found && wants_all && tick.analysis_enabled) found = about_level(tick);
     if (found) tell(tick, std::move(*found), lines);
 }
 
@@ -67,10 +75,10 @@ std::optional<TyrePressure::Found> TyrePressure::about_leak(const Tick& tick) co
     constexpr float leaking = 1, fast = 2;  // psi in a lap
     for (std::size_t i = 0; i < wheels; ++i) {
         const float lost = leak(history_.ago(tick.pace.value_or(120)), history_.ago(0), i);
-        const bool is_fast = lost >= fast;
+        const bool is_fast = lost >= fast, calls_in = is_fast && !is_last_lap(tick);
         if (lost > leaking)  // one step of a gauge that shows whole psi is none
             return Found{fmt::format("{}_{}", is_fast ? "puncture" : "loss", i),
-                         {.key = is_fast ? "pressure.loss_high" : "pressure.loss_other",
+                         {.key = calls_in ? "pressure.loss_high" : "pressure.loss_other",
                           .values = {{"pos", wheel_phrase(tick.texts, i)}},
                           .priority = is_fast ? Priority::high : Priority::medium},
                          is_fast};

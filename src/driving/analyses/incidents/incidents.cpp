@@ -175,6 +175,11 @@ void Incidents::look_at_penalty(const Tick& tick) {
 }
 
 void Incidents::say_next(const Tick& tick, Lines& lines) {
+    // What ends his race he hears though he wants no other word about an incident.
+    if (!tick.allows(6, "level6_post_incident"))
+        std::erase_if(waiting_, [](const auto& line) {
+            return line.trigger != Trigger::post_incident_penalty && line.key != "incident.repairs_required";
+        });
     if (told_ >= most_lines) std::erase_if(waiting_, [](const auto& line) { return !is_always_told(line); });
     const auto next = std::ranges::min_element(waiting_, {}, &CoachingMessage::priority);
     if (next == waiting_.end()) return;

@@ -39,6 +39,10 @@ std::optional<CoachingMessage> tyre_line(const Tick& tick) {
     return std::nullopt;
 }
 
+constexpr float repair_that_pays = 60;  // s; so much damage costs more than the stop
+// There a repair costs more than the damage does.
+bool is_near_flag(const Tick& tick) { return tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F; }
+
 }
 
 bool Risk::matters(const Tick& tick) {
@@ -49,6 +53,12 @@ bool Risk::tells_contacts(const Tick& tick) { return matters(tick) && tick.allow
 
 bool Risk::leaves_lost_laps(const Tick& tick) {
     return tick.frame.session.is_practice() && tick.allows(6, topic) && tick.allows(2, "level2_track_limits");
+}
+
+bool Risk::calls_in_for_repairs(const Tick& tick) {
+    if (tick.frame.repairs == telemetry::Repairs::required) return true;
+    return cars_of(tick.game).repair_time_is_known && !is_near_flag(tick)
+           && repair_seconds(tick.frame) >= repair_that_pays;
 }
 
 void Risk::judge(const Tick& tick, Lines& lines) {
@@ -73,8 +83,7 @@ Risk::Line Risk::contact_line(const Tick& tick) {
     return risk_line("risk.impact_minor", {}, Priority::medium);
 }
 
-// Near the flag a repair costs more than the damage does. How long one takes is known of few games; of the
-// damage itself, Incidents tells in all.
+// How long a repair takes is known of few games; of the damage itself, Incidents tells in all.
 Risk::Line Risk::damage_line(const Tick& tick) {
     if (!cars_of(tick.game).repair_time_is_known || tick.has_finished()) return std::nullopt;
     const float damage = repair_seconds(tick.frame);
@@ -87,14 +96,13 @@ Risk::Line Risk::damage_line(const Tick& tick) {
         return Remark(std::move(line), [damage](Risk& self) { self.told_damage_ = damage; });
     };
     const NamedValue repair{"repair", fmt::format("{:.0f}", damage)};
-    const bool is_near_flag = tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F;
     if (damage < 30)
-        return is_near_flag ? std::nullopt  // nobody comes in for that any more
-                            : Line(tell("risk.damage_moderate", {repair}, Priority::low));
+        return is_near_flag(tick) ? std::nullopt  // nobody comes in for that any more
+                                  : Line(tell("risk.damage_moderate", {repair}, Priority::low));
 
-    const bool is_critical = damage >= 60;
+    const bool is_critical = damage >= repair_that_pays;
     const Priority priority = is_critical ? Priority::high : Priority::medium;
-    if (is_near_flag)
+    if (is_near_flag(tick))
         return tell(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
                     {{"laps", std::max(whole_laps(*tick.laps_to_go), 1)}}, priority);
     return tell(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority);

@@ -17,6 +17,8 @@ struct Risk {
     [[nodiscard]] static bool tells_contacts(const Tick& tick);
     // In a practice TrackLimits counts the lost laps in one line with its own, when both are wanted.
     [[nodiscard]] static bool leaves_lost_laps(const Tick& tick);
+    // The damage costs more than the stop does, or the game asks for it.
+    [[nodiscard]] static bool calls_in_for_repairs(const Tick& tick);
     static constexpr std::string_view topic = "level6_risk_assessment";
 
 private:

@@ -5,6 +5,7 @@
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/reach.h"
+#include "driving/readings/damage.h"
 #include "driving/readings/tyre_wear.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/race_moment.h"
@@ -39,10 +40,18 @@ bool spares_later_stop(const Tick& tick) {
     return reach < due_soon || stops_for(*tick.laps_to_go) <= stops_for(*tick.laps_to_go - reach);
 }
 
+// A flat tyre, or damage that costs more than a stop behind the safety car
+bool needs_mending(const Tick& tick) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    if (frame.repairs == telemetry::Repairs::required || severity(damage_score(frame)) == 2) return true;
+    const telemetry::Wheels* pressures = frame.tyre_pressure.if_told();
+    return pressures && flat_tyre(*pressures);
+}
+
 }
 
 bool has_use_for_stop(const Tick& tick) {
-    return owes_stop(tick.frame.session) || wears_out_tyres(tick)
+    return needs_mending(tick) || owes_stop(tick.frame.session) || wears_out_tyres(tick)
            || (needs_service(tick) && spares_later_stop(tick));
 }
 
@@ -63,7 +72,8 @@ PitAdvice pit_advice(const Tick& tick) {
     };
     if (!has_use_for_stop(tick)) return because(stay_out, "safetycar.why_no_need");
     if (pit_lane_is_closed(tick)) return because(stay_out, "safetycar.why_closed");
-    const bool has_no_choice = needs_service(tick) && !needs_no_fuel_stop(tick) && !is_last_lap(tick);
+    const bool has_no_choice =
+        needs_mending(tick) || (needs_service(tick) && !needs_no_fuel_stop(tick) && !is_last_lap(tick));
     if (is_too_late_for_stop(tick) && !has_no_choice)
         return because(stay_out, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
 

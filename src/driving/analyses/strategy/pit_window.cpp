@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "coaching/trigger.h"
+#include "driving/analyses/incidents/risk.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
@@ -268,6 +269,8 @@ void PitWindow::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pit_call = pit_call(tick);
     if (tick.race && tick.frame.owes_penalty() && !is_behind_safety_car(tick))  // where nobody can serve it
         snapshot.fuel_stop.call_in(tick.frame.lap_number, "a penalty");
+    if (tick.race && Risk::calls_in_for_repairs(tick))
+        snapshot.fuel_stop.call_in(tick.frame.lap_number, "repairs");
 }
 
 }

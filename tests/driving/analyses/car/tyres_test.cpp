@@ -142,7 +142,10 @@ struct CarLines : testing::Test, TickMaker {
     LogCapture log;
     CornerPass pass{.corner = {.corner_number = 3, .corner_name = "Eau Rouge"}};
 
-    CarLines() { tick.corner = &pass; }
+    CarLines() {
+        tick.corner = &pass;
+        config.levels["4"].enabled = true;
+    }
     Keys corners(auto& analysis, int count) {
         Keys all;
         for (int i = 0; i < count; ++i) {
@@ -236,6 +239,14 @@ TEST_F(CarLines, a_puncture_is_told_whatever_he_has_heard_of_the_tyre) {
     tick.in_pits = true;
     analysis.observe(tick);
     EXPECT_EQ(called_in_for(), "");
+
+    tick.in_pits = false;  // on a new tire, which is cut as well
+    tick.laps_to_go = 0.9F;
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 27, 27};
+    corners(analysis, 1);
+    config.levels["4"].enabled = false;
+    frame.tyre_pressure = telemetry::Wheels{27, 27, 20, 27};
+    EXPECT_EQ(corners(analysis, 1), Keys{"pressure.loss_other"}) << "the flag is nearer than the pits";
 }
 
 TEST_F(CarLines, wet_tyres_have_a_window_of_their_own) {

@@ -14,7 +14,10 @@ struct AfterIncident : testing::Test, InARace {
     Incidents analysis;
     coaching::Trigger last_trigger{};
 
-    AfterIncident() { config.levels["6"].categories["level6_risk_assessment"] = false; }
+    AfterIncident() {
+        config.levels["6"].enabled = true;
+        config.levels["6"].categories["level6_risk_assessment"] = false;
+    }
     // Every tick is seen, but only some have a word.
     Keys drive(double seconds) {
         Keys heard;
@@ -142,6 +145,17 @@ TEST_F(AfterIncident, only_a_penalty_that_can_be_served_is_told_again) {
     frame.penalty_time_seconds = 5;
     EXPECT_EQ(drive(100), (Keys{"incident.penalty_time", "incident.penalty_reminder_drive_through"}))
         << "a drive-through, and seconds that are added at the flag";
+}
+
+TEST_F(AfterIncident, what_he_has_to_come_in_for_is_told_whatever_he_wants_to_hear) {
+    config.levels["6"].enabled = false;
+    spin();
+    EXPECT_EQ(drive(9), Keys{});
+    frame.repairs = telemetry::Repairs::required;
+    EXPECT_EQ(drive(9), Keys{"incident.repairs_required"});
+    frame.penalty = telemetry::Penalty::drive_through;
+    frame.penalty_type = 1;
+    EXPECT_EQ(drive(9), Keys{"incident.penalty_drive_through"});
 }
 
 TEST_F(AfterIncident, a_penalty_is_told_on_each_lap_on_which_he_can_serve_it) {

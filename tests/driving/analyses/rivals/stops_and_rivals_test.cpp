@@ -259,6 +259,16 @@ TEST_F(BehindSafetyCar, what_to_do) {
              race.frame.session.missing_mandatory_pits = 0;
              race.frame.penalty = telemetry::Penalty::to_serve;
          }},
+        {"safetycar.deploy_pit_now",
+         [](SafetyCarPeriod& race) {
+             race.frame.session.missing_mandatory_pits = 0;
+             race.frame.tyre_pressure = telemetry::Wheels{27, 27, 4, 27};
+         }},
+        {"safetycar.deploy_pit_now",
+         [](SafetyCarPeriod& race) {
+             race.frame.session.missing_mandatory_pits = 0;
+             race.frame.repairs = telemetry::Repairs::required;
+         }},
         {"", [](SafetyCarPeriod& race) { race.tick.in_pits = true; }},
     };
     for (const auto& [expected, change] : cases) {
