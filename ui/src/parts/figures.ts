@@ -77,7 +77,7 @@ export const prose = (words: string) => inOwnDecimals(words, texts.language);
 
 // The figure and its unit
 export function fuel(litres: number): [string, string] {
-  return settings.config.ui.units === "imperial" ? [number(litres / 3.785, 1), "gal"] : [number(litres, 1), "L"];
+  return settings.units === "imperial" ? [number(litres / 3.785, 1), "gal"] : [number(litres, 1), "L"];
 }
 
 // After most of a year, the year says more of a day than its weekday.
@@ -101,10 +101,10 @@ export function statedDay(stated: string | null) {
 export const signed = (seconds: number) => `${seconds < -0.005 ? "−" : "+"}${number(Math.abs(seconds), 2)}`;
 
 // In the unit that goes with the speeds
-export const metresInUnit = () => (settings.config.ui.units === "imperial" ? 0.9144 : 1);
-export const distance = (metres: number) => `${number(metres / metresInUnit())} ${settings.config.ui.units === "imperial" ? "yd" : "m"}`;
-export const speed = (kmh: number) => (settings.config.ui.units === "imperial" ? kmh / 1.609344 : kmh);
-export const speedUnit = () => (settings.config.ui.units === "imperial" ? "mph" : "km/h");
+export const metresInUnit = () => (settings.units === "imperial" ? 0.9144 : 1);
+export const distance = (metres: number) => `${number(metres / metresInUnit())} ${settings.units === "imperial" ? "yd" : "m"}`;
+export const speed = (kmh: number) => (settings.units === "imperial" ? kmh / 1.609344 : kmh);
+export const speedUnit = () => (settings.units === "imperial" ? "mph" : "km/h");
 
 // "2:17.5" or "137,5" -> 137.5. Nothing for what is no lap time.
 export function secondsOf(typed: string): number | undefined {

@@ -35,6 +35,7 @@ const keys = (path: string) => path.split(".");
 
 class Settings {
   config = $state.raw({} as Config);
+  units = $derived(this.config.ui?.units); // by themselves: no chart is drawn anew for another setting
   edition = $state<Answer<"get_app_mode">>("coaching"); // as which the program was started
 
   async start() {
