@@ -6,18 +6,18 @@ import LongList from "./LongList.svelte";
 
 vi.stubGlobal("ResizeObserver", class { observe() {} unobserve() {} }); // nothing has a size here
 
-test("who holds an arrow key chooses the row where he stops, and none on the way", async () => {
+test("who holds an arrow key chooses the next row and the one where he stops, and none between them", async () => {
   vi.useFakeTimers();
-  const choose = vi.fn();
+  const choose = vi.fn((chosen: number) => void rerender({ chosen }));
   const row = createRawSnippet((item: () => number) => ({ render: () => `<p>${item()}</p>` }));
-  render(LongList<number>, { items: [1, 2, 3, 4, 5, 6], chosen: 0, choose, label: "numbers", row });
+  const { rerender } = render(LongList<number>, { items: [1, 2, 3, 4, 5, 6], chosen: 0, choose, label: "numbers", row });
   for (let presses = 0; presses < 4; ++presses) {
     await fireEvent.keyDown(screen.getByRole("listbox"), { key: "ArrowDown" });
     vi.advanceTimersByTime(33);
   }
   expect(screen.getByRole("option", { selected: true }).textContent).toContain("5");
-  expect(choose).not.toHaveBeenCalled();
+  expect(choose.mock.calls).toEqual([[1]]);
   vi.advanceTimersByTime(1000);
-  expect(choose.mock.calls).toEqual([[4]]);
+  expect(choose.mock.calls).toEqual([[1], [4]]);
   vi.useRealTimers();
 });
