@@ -359,6 +359,14 @@ TEST_F(Live, the_leader_may_be_far_ahead_but_on_his_lap) {
     EXPECT_EQ(gap_with({}), 41.0F);
 }
 
+TEST_F(Live, some_games_tell_his_place_and_no_gap) {
+    frame.session.session_type = telemetry::session_type::race;
+    snapshot.place = {.position = 9, .field = 20};
+    EXPECT_TRUE(facts().place->has_no_gaps);
+    snapshot.standings.gap_to_behind = 75;
+    EXPECT_FALSE(facts().place->has_no_gaps);
+}
+
 TEST_F(Live, only_in_a_race_has_his_place_gaps) {
     snapshot.place = {.position = 3,
                       .field = 20,

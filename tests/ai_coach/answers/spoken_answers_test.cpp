@@ -102,6 +102,12 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     EXPECT_EQ(at_end(ToTheEnd::needs_stop), "10.0 for 3. radio.strat.fuel_cannot_finish.");
     EXPECT_EQ(of_fuel({.litres = 10, .laps = 3.5F, .to_the_end = ToTheEnd::needs_stop, .to_add = 52}),
               "10.0 for 3. radio.strat.fuel_cannot_finish. voice.fuel_to_add.");
+    EXPECT_EQ(of_fuel({.litres = 40,
+                       .laps = 3.5F,
+                       .energy_ends_first = true,
+                       .to_the_end = ToTheEnd::needs_stop,
+                       .energy_to_set = 62}),
+              "40.0, energy for 3. radio.strat.energy_cannot_finish. pitwin.energy_to_set.");
     EXPECT_EQ(at_end(ToTheEnd::is_tight, 0.3F), "10.0 for 3. fuel.marginal.");
     EXPECT_EQ(of_fuel({.laps = 0.4F, .to_the_end = ToTheEnd::is_tight}), "fuel.final_lap_tight");
 
@@ -167,6 +173,7 @@ TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {
         {{5, 0.04F, 2.8F}, "P5 0.1 ahead 2.8 behind"},
         {{1, {}, 2}, "leads by 2.0"},
         {{5}, "P5"},
+        {{.position = 5, .has_no_gaps = true}, "P5. voice.only_place."},
     };
     for (const auto& [place, expected] : cases)
         EXPECT_EQ(asked("what's the gap to the car ahead?", place), expected);

@@ -277,6 +277,22 @@ TEST_F(PitCalls, the_amount_of_fuel_comes_behind_the_stop_that_it_is_for) {
     EXPECT_EQ(at_lap(2, 4.5F), Keys{"pitwin.fuel_add_mfd"});
 }
 
+TEST_F(PitCalls, the_energy_that_has_to_be_set_where_the_rules_ration_it) {
+    frame.session.total_race_laps = 30;
+    frame.session.ve_per_lap = 0.1F;
+    const auto with_energy = [&](std::int32_t lap, float share) {
+        frame.session.ve_fraction = share;
+        const Keys keys = at_lap(lap, 60);
+        wait(60);
+        return keys;
+    };
+    EXPECT_EQ(with_energy(20, 0.35F), Keys{"pitwin.open"});
+    EXPECT_EQ(with_energy(20, 0.35F), Keys{});
+    EXPECT_EQ(with_energy(21, 0.25F), Keys{"pitwin.energy_to_set"});
+    EXPECT_EQ(text(), "Set the energy to 95 percent for the stop.") << "9 laps and a little more";
+    EXPECT_EQ(with_energy(21, 0.22F), Keys{});
+}
+
 TEST_F(PitCalls, the_amount_of_fuel_that_is_set_in_the_car) {
     tick.game = names::GameKind::ACC;
     frame.mfd_fuel_to_add = 20;
