@@ -51,8 +51,8 @@ float FormationLap::laps_to_green(const telemetry::TelemetryData& frame) {
 }
 
 std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, std::optional<float> pace,
-                                         const std::optional<PlaceInRace>& leader) {
-    constexpr float another_class = 0.96F;
+                                         const std::optional<PlaceInRace>& leader, bool is_pace_rough) {
+    constexpr float another_class = 0.96F, much_quicker = 0.65F;
     const telemetry::SessionContext& session = frame.session;
     if (!session.is_race()) return std::nullopt;
     if (frame.outcome != telemetry::Outcome::open || frame.signs.has_finished.value_or(false)) return 0;
@@ -69,7 +69,8 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     if (leader) laps_down_ = std::max(static_cast<std::int32_t>(laps_done(first) - laps_done(own)), 0);
 
     const float seconds = session.time_remaining_ms.value_or(NAN) / 1000;
-    const float leaders_lap_s = pace.value_or(0) * first.lap_time * (1 - first.driven);
+    const float least_pace = pace.value_or(0) * (is_pace_rough ? much_quicker : 1);
+    const float leaders_lap_s = least_pace * first.lap_time * (1 - first.driven);
     is_time_up_ = seconds <= 0 || (leader && leaders_lap_s > 1.03F * seconds + 2);
     if (!(seconds <= 0))
         own_at_zero_.reset();

@@ -32,8 +32,10 @@ public:
     // often by then.
     [[nodiscard]] std::optional<float> laps_to_go(const telemetry::TelemetryData& frame,
                                                   std::optional<float> pace,
-                                                  const std::optional<PlaceInRace>& leader);
-    // The time will run out before the leader has ended his lap: no estimate can change that any more.
+                                                  const std::optional<PlaceInRace>& leader,
+                                                  bool is_pace_rough = false);
+    // The time will run out before the leader has ended his lap: no estimate can change that any more, and a
+    // rough pace has to leave room for a much quicker lap.
     [[nodiscard]] bool is_time_up() const { return is_time_up_; }
     // It is up, and nobody knows where the leader was then: he may have begun another lap already.
     [[nodiscard]] bool may_last_longer() const { return may_last_longer_; }

@@ -25,6 +25,8 @@ public:
         return from_ == From::laps ? std::optional(seconds_) : std::nullopt;
     }
     [[nodiscard]] bool is_guess() const { return from_ == From::track_length; }
+    // The first lap is slow, behind a start and among many cars.
+    [[nodiscard]] bool is_rough() const { return from_ != From::laps || laps_.size() == 1; }
     // Formation laps, out laps and stops take more than twice as long.
     [[nodiscard]] bool is_outlier(double lap_time) const { return lap_time > 2.0 * seconds_; }
 

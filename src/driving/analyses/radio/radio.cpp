@@ -94,7 +94,7 @@ Radio::Line Radio::final_lap(const Tick& tick) {
                              ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F && !tick.may_last_longer
                              : (lap == session.total_race_laps || is_lapped_home) && tick.laps_to_go != 0.0F;
     if (!is_last) final_lap_since_.reset();
-    if (!is_last || lap <= final_lap_ || !final_lap_told_.is_due(tick.now)
+    if (!is_last || is_as_good_as_home(tick) || lap <= final_lap_ || !final_lap_told_.is_due(tick.now)
         || !tick.allows(1, "race_awareness"))
         return std::nullopt;
     if (!final_lap_since_) final_lap_since_ = tick.now;
