@@ -30,7 +30,7 @@ constexpr std::array facts{
     FactRow{car_behind, 120, {"gap_behind", "behind", "gap"}, 0.45F},
     FactRow{place, 60, {"pos"}, 1, 1},
     FactRow{laps_to_go, 180, {"laps"}, 1},
-    FactRow{fuel_to_save, 900, {"save"}, never_news, 0.15F},
+    FactRow{fuel_to_save, 900, {"save"}, never_news, 0.15F, true},
     FactRow{lap_time, 60},
     FactRow{sector_lost, 20},
     FactRow{work_to_do, 300},

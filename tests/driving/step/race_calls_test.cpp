@@ -21,8 +21,8 @@ namespace {
 // Fifth of ten in laps of 100 s; the others keep their distance.
 struct RaceEngineer : CoachedStep {
     std::map<std::int32_t, float> ahead_s;  // by id
-    double lap_s = 2;
-    float litres = 50;
+    double lap_s = 2, whole_lap_s = 100;
+    float litres = 50, litres_per_s = 0.02F;
 
     RaceEngineer() {
         game = names::GameKind::F1;
@@ -40,17 +40,17 @@ struct RaceEngineer : CoachedStep {
         for (double time = 0; time < seconds; time += step_s) {
             lap_s += step_s;
             frame.current_lap_time_ms = static_cast<std::int32_t>(lap_s * 1000);
-            if (lap_s >= 100) {
+            if (lap_s >= whole_lap_s) {
                 cross_finish_line();
-                lap_s -= 100;
+                lap_s -= whole_lap_s;
             }
-            frame.normalized_position = static_cast<float>(lap_s / 100);
+            frame.normalized_position = static_cast<float>(lap_s / whole_lap_s);
             frame.distance = 7004 * *frame.normalized_position;
-            frame.sector_index = static_cast<std::int32_t>(lap_s / 33.4);
-            frame.fuel = litres -= static_cast<float>(step_s * 0.02);
+            frame.sector_index = static_cast<std::int32_t>(*frame.normalized_position * 2.994F);
+            frame.fuel = litres -= static_cast<float>(step_s) * litres_per_s;
             if (auto& left = frame.session.time_remaining_ms) *left -= static_cast<float>(step_s * 1000);
             for (OpponentData& car : frame.opponents.opponents) {
-                const double laps = frame.lap_number + (lap_s + ahead_s[car.id]) / 100;
+                const double laps = frame.lap_number + (lap_s + ahead_s[car.id]) / whole_lap_s;
                 car.lap_number = static_cast<std::int32_t>(laps);
                 car.lap_distance = static_cast<float>(laps - car.lap_number);
             }
@@ -343,6 +343,74 @@ TEST_F(RaceEngineer, the_queue_takes_no_line_with_a_broken_figure_and_no_brace) 
     EXPECT_TRUE(push("{left} financial"));
     tick();
     EXPECT_THAT(heard(), Contains(testing::AllOf(HasSubstr("inancial"), Not(HasSubstr("left}")))));
+}
+
+// One of several drives in a test
+struct Driver : RaceEngineer {
+    void TestBody() override {}
+};
+
+TEST(RaceEngineers, tell_the_last_lap_of_a_race_by_time_on_no_other) {
+    struct Race {
+        float seconds, leader_ahead_s;
+        double first_lap_s;
+        std::int32_t last_lap;
+    };
+    constexpr Race races[] = {
+        {210, 0, 101, 3}, {261, 0, 130, 3},  {346, 0, 130, 4},   {329, 3, 130, 4}, {397, 15, 115, 4},
+        {405, 3, 101, 5}, {278, 60, 130, 4}, {405, 130, 101, 5}, {499, 3, 101, 6},
+    };
+    for (const Race& race : races) {
+        SCOPED_TRACE(fmt::format("{} s, leader {} s ahead, first lap {} s", race.seconds, race.leader_ahead_s,
+                                 race.first_lap_s));
+        Driver driver;
+        driver.game = names::GameKind::ACC;
+        driver.frame.lap_number = 1;
+        driver.frame.session.total_race_laps.reset();
+        driver.frame.session.time_remaining_ms = race.seconds * 1000;
+        driver.frame.opponents.player_position = race.leader_ahead_s > 0 ? 2 : 1;
+        if (race.leader_ahead_s > 0) driver.add_car(1, 1, race.leader_ahead_s);
+        driver.lap_s = 0;
+        driver.whole_lap_s = race.first_lap_s;
+        while (driver.frame.lap_number <= race.last_lap && driver.keys("radio.final_lap").empty()) {
+            driver.race(1, 0.25);
+            if (driver.frame.lap_number > 1) driver.whole_lap_s = 100;
+            if (*driver.frame.session.time_remaining_ms > 0) continue;
+            driver.frame.session.time_remaining_ms = 0;
+            driver.frame.session.session_phase = telemetry::session_phase::over;
+        }
+        EXPECT_EQ(driver.frame.lap_number, race.last_lap);
+    }
+}
+
+TEST(RaceEngineers, remind_who_saves_too_little_until_he_has_to_stop) {
+    for (const float burn : {0.8F, 1.2F, 3.0F})  // l a lap
+        for (const float done : {0.0F, 0.5F}) {  // of what he is asked to save
+            SCOPED_TRACE(fmt::format("{} l a lap, saves {}", burn, done));
+            Driver driver;
+            driver.frame.lap_number = 1;
+            driver.frame.session.total_race_laps = 35;
+            driver.litres = 0.85F * burn * 35;
+            std::vector<std::int32_t> told_on;
+            std::size_t heard = 0;
+            float saves = 0;
+            for (bool stops = false; !stops && driver.frame.lap_number < 35;) {
+                driver.litres_per_s = (burn - saves) / 100;
+                driver.race(10, 0.5);
+                for (; heard < driver.queued.size(); ++heard) {
+                    const coaching::Tip& tip = driver.queued[heard];
+                    if (!tip.key.starts_with("fuel.") && !tip.key.starts_with("pitwin.")) continue;
+                    told_on.push_back(driver.frame.lap_number);
+                    stops |= tip.key.starts_with("fuel.impossible") || tip.key.starts_with("pitwin.");
+                }
+                for (const auto& line : driver.found)
+                    for (const NamedValue& value : line.values)
+                        if (value.name == "save" && value.figure) saves = done * *value.figure;
+            }
+            ASSERT_GT(told_on.size(), 4);
+            EXPECT_LE(told_on.front(), 4);
+            for (std::size_t i = 1; i < told_on.size(); ++i) EXPECT_LE(told_on[i] - told_on[i - 1], 5);
+        }
 }
 
 }

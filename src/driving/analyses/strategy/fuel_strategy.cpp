@@ -37,7 +37,7 @@ NamedValue litres(std::string name, float amount) { return {std::move(name), Fig
 }
 
 // A while after the green flag, which lets no other line of the race engineer through at first.
-void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines) {
+void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, const Told& now, Lines& lines) {
     constexpr double news_for_s = 90;
     constexpr float worth_saving = 0.15F;  // l a lap
     const bool was_out = std::exchange(safety_car_, is_behind_safety_car(tick));
@@ -54,7 +54,10 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, Line
     else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
         lines.add(
             line("fuel.post_sc_save", Priority::high, Trigger::save_fuel, {litres("save", fuel.to_save())}),
-            knows);
+            [now](FuelStrategy& self) {
+                self.green_at_.reset();
+                self.told_ = now;
+            });
 }
 
 // In the first corners he has other things to do.
@@ -63,10 +66,9 @@ bool FuelStrategy::matters(const Tick& tick) { return is_place_worth_a_word(tick
 void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const auto fuel = race_fuel(tick);
     if (!fuel || fuel->laps < 2 || !fuel->fits_tank) return;
-    after_safety_car(tick, *fuel, lines);
-
     const Told now{fuel->grade(), tick.frame.lap_number, fuel->to_save(),
                    fuel_stop_plan(tick).stop_lap};  // as the overlay names it
+    after_safety_car(tick, *fuel, now, lines);
     if (!settle(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
     pause_.start(tick.now);
     const Told before = std::exchange(offered_, now);
@@ -110,7 +112,7 @@ bool FuelStrategy::settle(Grade now, double time) {
 }
 
 // The stop is told until he has heard it, and then once, unless it comes earlier. That he has to save is
-// worth a reminder, but not when he will soon be told to stop.
+// worth a reminder, but not when he will soon be told to stop. Who saves too little may still save more.
 bool FuelStrategy::is_news(const Told& now, const RaceFuel& fuel) const {
     constexpr float clearly_more = 0.2F;  // l a lap
     constexpr std::int32_t known_for_laps = 3;
@@ -118,7 +120,7 @@ bool FuelStrategy::is_news(const Told& now, const RaceFuel& fuel) const {
     if (now.grade == Grade::impossible)
         return told_.grade != now.grade || is_past || now.stop_lap < told_.stop_lap;
     const bool is_reminder = told_.grade == Grade::marginal || told_.grade == Grade::critical;
-    if (is_reminder && fuel.laps_to_save() < 2) return false;
+    if (is_reminder && fuel.laps_to_save() < 2 && now.lap - told_.lap <= known_for_laps) return false;
     return now.grade > told_.grade || now.to_save >= told_.to_save + clearly_more
            || std::abs(now.lap - told_.lap) >= known_for_laps;
 }

@@ -27,7 +27,7 @@ private:
     };
     [[nodiscard]] bool settle(Grade now, double time);
     [[nodiscard]] bool is_news(const Told& now, const RaceFuel& fuel) const;
-    void after_safety_car(const Tick& tick, const RaceFuel& fuel, Lines& lines);
+    void after_safety_car(const Tick& tick, const RaceFuel& fuel, const Told& now, Lines& lines);
 
     bool safety_car_ = false;
     std::int32_t stops_before_ = 0;   // when it came out: who has refuelled since has other fuel to think of

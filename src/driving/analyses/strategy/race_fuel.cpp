@@ -40,7 +40,10 @@ bool RaceFuel::stop_is_quicker(std::optional<float> pit_loss) const {
 RaceFuel::Grade RaceFuel::grade() const {
     if (is_enough || missing <= 0.5F || stops_anyway) return Grade::comfortable;
     if (!can_be_saved()) return Grade::impossible;
-    return to_save() > 0.6F ? Grade::critical : to_save() > 0.3F ? Grade::marginal : Grade::comfortable;
+    const float noticeable = std::min(0.3F, burn / 10);  // l a lap: a small car takes little
+    return to_save() > 2 * noticeable ? Grade::critical
+           : to_save() > noticeable   ? Grade::marginal
+                                      : Grade::comfortable;
 }
 
 std::optional<RaceFuel> race_fuel(const Tick& tick) {
