@@ -20,6 +20,8 @@ using database::StruggleKey;
 
 namespace {
 
+constexpr int enough = 3;  // exits: fewer are chance, good ones and poor ones
+
 StruggleKey key_of(const Tick& tick) {
     return {.place = {.track = {tick.track.key},
                       .layout = tick.frame.track_layout,
@@ -58,7 +60,6 @@ bool CornerExit::can_be_compared(const Tick& tick) {
 }
 
 void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
-    constexpr int enough = 3;
     constexpr float good = 2, poor = 4;  // km/h below the best
     for (const Weaknesses::Fault& fault : std::exchange(proven_, {}))
         all.get<Weaknesses>().note(tick.track.key, fault);
@@ -77,7 +78,8 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     corner.good_exits = lost <= good ? corner.good_exits + 1 : 0;
     std::string place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming);
     if (lost <= good) {
-        if (corner.good_exits == enough) all.get<Weaknesses>().forget(tick.track.key, "corner_exit", place);
+        if (corner.good_exits < enough) return;
+        all.get<Weaknesses>().forget(tick.track.key, "corner_exit", place);
         if (pass.lap_valid) overcome(corner, tick, lines);
         return;
     }
@@ -85,13 +87,7 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
                            .severity = 0.7F,
                            .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
                            .place = std::move(place)});
-    if (lost > poor) struggle(corner, tick);
-}
-
-void CornerExit::struggle(Corner& corner, const Tick& tick) {
-    if (std::exchange(corner.struggled, true)) return;
-    corner.overcome = false;
-    struggles_.insert_or_assign(tick.corner->corner.corner_number, key_of(tick));
+    if (lost > poor) poor_exits_.insert_or_assign(pass.corner.corner_number, key_of(tick));
 }
 
 // Who takes it easy for a lap struggles nowhere, and is not weak either.
@@ -101,9 +97,11 @@ void CornerExit::lap_done(const Tick& tick) {
     const bool pushed = lap.is_clean && lap.driven.lap_time < slowest * lap.pace;
     if (pushed) proven_ = std::move(slow_exits_);
     slow_exits_.clear();
-    for (auto& [number, key] : std::exchange(struggles_, {})) {
-        corners_[number].struggled = pushed;
-        if (!pushed) continue;
+    for (auto& [number, key] : std::exchange(poor_exits_, {})) {
+        Corner& corner = corners_[number];
+        if (!pushed || ++corner.poor_exits != enough) continue;
+        corner.struggled = true;
+        corner.overcome = false;
         tick.writes.add([key = std::move(key)](Database& db) {
             if (const auto done = record_struggle(db, key); !done)
                 log_info("[STRUGGLE] Failed to record {}: {}", name_of(key.issue), done.error().text);
@@ -118,7 +116,6 @@ void CornerExit::overcome(Corner& corner, const Tick& tick, Lines& lines) {
         corner.overcome = true;
         tick.writes.add([key = key_of(tick)](Database& db) { resolve(db, key); });
     }
-    // One bad exit is chance, and so is one good one.
     constexpr int sessions_of_a_habit = 2, exits_of_a_habit = 4;
     if (corner.praised || corner.struggled || sessions < sessions_of_a_habit
         || corner.good_exits < exits_of_a_habit)

@@ -11,7 +11,7 @@
 namespace driving {
 
 // The speed at which the driver leaves each corner, beside the best shown there. Where it keeps
-// being lost there is a struggle, also in the next sessions, until a good exit shows that it is overcome.
+// being lost there is a struggle, also in the next sessions, until good exits show that it is overcome.
 struct CornerExit {
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
@@ -26,14 +26,14 @@ private:
     struct Corner {
         std::array<Shown, 2> shown;  // in the dry, in the wet
         int good_exits = 0;          // in a row
+        int poor_exits = 0;          // of laps at pace
         bool struggled = false, overcome = false, praised = false;
     };
-    void struggle(Corner& corner, const Tick& tick);
     static void overcome(Corner& corner, const Tick& tick, Lines& lines);
 
     std::map<std::uint8_t, Corner> corners_;  // by number
     // Of this lap, which may be one into the pits
-    std::map<std::uint8_t, database::StruggleKey> struggles_;
+    std::map<std::uint8_t, database::StruggleKey> poor_exits_;
     std::vector<Weaknesses::Fault> slow_exits_;
     std::vector<Weaknesses::Fault> proven_;  // of the last one, which was none
 };

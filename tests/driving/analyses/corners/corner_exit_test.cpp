@@ -40,6 +40,7 @@ TEST(CornerExit, in_the_rain_is_held_against_others_in_the_rain) {
     for (int lap = 0; lap < 4; ++lap) EXPECT_FALSE(struggles_at(100));
     maker.tick.wet = true;
     for (int lap = 0; lap < 4; ++lap) EXPECT_FALSE(struggles_at(85));
+    for (int lap = 0; lap < 2; ++lap) EXPECT_FALSE(struggles_at(80));
     EXPECT_TRUE(struggles_at(80));
 }
 

@@ -30,6 +30,9 @@ struct WeaknessTest : testing::Test, TickMaker {
         writes.flush(db);
         return keys;
     }
+    void leave_slowly_on_three_laps() {
+        for (int i = 0; i < 3; ++i) leave_corner(141);
+    }
     std::vector<database::StruggleArea> struggles() {
         return get_active_struggles(db, {.track = {tick.track.key}, .game = "acc"}).value();
     }
@@ -44,9 +47,9 @@ struct WeaknessTest : testing::Test, TickMaker {
 };
 
 TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_overcome) {
-    for (const float speed : {150.0F, 148.0F, 149.0F, 147.0F}) leave_corner(speed);
-    EXPECT_TRUE(struggles().empty());
-    for (const float speed : {143.0F, 141.0F}) leave_corner(speed);
+    for (const float speed : {150.0F, 148.0F, 149.0F, 147.0F, 143.0F, 149.0F, 141.0F}) leave_corner(speed);
+    EXPECT_TRUE(struggles().empty()) << "two poor exits are chance";
+    leave_corner(143);
     ASSERT_EQ(struggles().size(), 1U);
     EXPECT_EQ(struggles()[0].session_count, 1);
     EXPECT_EQ(leave_corner(147), Keys{}) << "better, but not good";
@@ -57,7 +60,7 @@ TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_
         for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
     };
     another_day();
-    leave_corner(141);
+    leave_slowly_on_three_laps();
     another_day();
     for (const float speed : {149.0F, 149.0F, 147.0F, 149.0F, 149.0F, 149.0F})
         EXPECT_EQ(leave_corner(speed), Keys{}) << "one good exit may be luck";
@@ -66,7 +69,7 @@ TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_
     EXPECT_TRUE(struggles().empty());
     EXPECT_EQ(leave_corner(149), Keys{});
 
-    leave_corner(141);
+    leave_slowly_on_three_laps();
     another_day();
     for (int pass = 0; pass < 6; ++pass)
         EXPECT_EQ(leave_corner(149), Keys{}) << "what had shown once was chance";
@@ -76,10 +79,10 @@ TEST_F(WeaknessTest, a_corner_that_is_left_too_slowly_is_a_struggle_until_it_is_
 TEST_F(WeaknessTest, who_takes_a_lap_easy_struggles_nowhere) {
     for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
     lap.driven.lap_time = 115;
-    leave_corner(120);
+    leave_slowly_on_three_laps();
     EXPECT_TRUE(struggles().empty());
     lap.driven.lap_time = 101;
-    leave_corner(141);
+    leave_slowly_on_three_laps();
     EXPECT_EQ(struggles().size(), 1U);
 }
 
@@ -100,19 +103,23 @@ TEST_F(WeaknessTest, is_only_what_is_lost_behind_the_apex_on_laps_at_pace) {
 }
 
 TEST_F(WeaknessTest, a_struggle_that_comes_back_can_be_overcome_again) {
-    for (const float speed : {150.0F, 148.0F, 149.0F, 141.0F}) leave_corner(speed);
+    for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
+    leave_slowly_on_three_laps();
     coaching_state.session_context.set(DriverSessionContext{.struggles = struggles()});
     exits = {};
-    for (const float speed : {150.0F, 148.0F, 149.0F, 149.0F}) leave_corner(speed);
+    for (const float speed : {150.0F, 148.0F, 149.0F, 149.0F, 149.0F}) leave_corner(speed);
+    EXPECT_EQ(struggles().size(), 1U) << "two good exits may be luck";
+    leave_corner(149);
     EXPECT_TRUE(struggles().empty());
-    leave_corner(141);
+    leave_slowly_on_three_laps();
     EXPECT_EQ(struggles().size(), 1U);
-    EXPECT_EQ(leave_corner(149), Keys{}) << "it has been praised";
+    for (int i = 0; i < 3; ++i) leave_corner(149);
     EXPECT_TRUE(struggles().empty());
 }
 
 TEST_F(WeaknessTest, a_struggle_at_corners_that_have_changed_is_none_any_more) {
-    for (const float speed : {150.0F, 148.0F, 149.0F, 141.0F}) leave_corner(speed);
+    for (const float speed : {150.0F, 148.0F, 149.0F}) leave_corner(speed);
+    leave_slowly_on_three_laps();
     const auto struggles_of_session = [&] {
         return DriverHistory().begin(db, {.track = {tick.track.key}, .game = "acc"}).struggles.size();
     };
