@@ -208,6 +208,7 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
     std::map<std::uint16_t, PenaltyCode> seen;
     for (const Stewards::Penalty& penalty : penalties) {
         seen[penalty.car] = penalty.code;
+        if (!penalty.is_news) continue;
         if (!session_.penalties) continue;  // the first list tells what was given before
         const auto last = session_.penalties->find(penalty.car);
         if (last != session_.penalties->end() && last->second == penalty.code) continue;

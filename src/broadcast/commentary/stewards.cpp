@@ -4,6 +4,7 @@
 #include "base/text.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace commentary {
 namespace {
@@ -49,19 +50,26 @@ void Stewards::penalties_polled(const broadcast::PollResponse& answer, Instant n
         const auto code = code_of(penalty.command);
         if (age <= news_for)
             penalty_published(penalty);
-        else if (code >= PenaltyCode::time)
+        else if (code >= PenaltyCode::time || (code && std::ranges::count(known_ids_, penalty.id) == 0))
             lasting_.try_emplace(penalty.id, std::string(bare_number(penalty.race_number)), *code, now - age);
     }
 }
 
 void Stewards::apply_lasting(const RaceFacts& facts) {
+    constexpr std::chrono::minutes hardly_served{3};
     // On a grid, whose clock stands at 0, the verdict is still one on the race before. Without a clock it
     // counts when it is given.
     const std::chrono::duration<float, std::milli> session_age{facts.session_age_ms.value_or(1)};
-    for (const auto& [id, penalty] : lasting_) {
+    for (auto& [id, penalty] : lasting_) {
         if (penalty.given_at < since_ || facts.at - penalty.given_at >= session_age) continue;
-        if (const overlays::Car* car = only_car_with(facts.field, penalty.race_number))
-            (penalty.code == PenaltyCode::time ? time_added_ : disqualified_).insert(*car_index(*car));
+        const overlays::Car* car = only_car_with(facts.field, penalty.race_number);
+        if (!car) continue;
+        if (penalty.code == PenaltyCode::time)
+            time_added_.insert(*car_index(*car));
+        else if (penalty.code == PenaltyCode::disqualified)
+            disqualified_.insert(*car_index(*car));
+        else if (!std::exchange(penalty.is_taken_over, true) && facts.at - penalty.given_at < hardly_served)
+            take_over(*car, penalty.code);
     }
 }
 
@@ -115,6 +123,12 @@ void Stewards::give(const overlays::Car& car, PenaltyCode code) {
         penalties_.push_back(given);
     else if (code != PenaltyCode::time)
         *standing = given;
+}
+
+void Stewards::take_over(const overlays::Car& car, PenaltyCode code) {
+    const std::uint16_t index = *car_index(car);
+    if (std::ranges::count(penalties_, index, &Penalty::car) == 0)
+        penalties_.push_back({.driver = car.name, .car = index, .code = code, .is_news = false});
 }
 
 void Stewards::time_penalties_told() {

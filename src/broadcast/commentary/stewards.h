@@ -17,6 +17,7 @@ public:
         std::uint16_t car = 0;
         PenaltyCode code = {};
         bool seen_on_track = false, being_served = false;
+        bool is_news = true;  // given while the program ran
     };
 
     void penalty_published(const broadcast::PenaltyEvent& penalty);
@@ -36,17 +37,19 @@ public:
 
 private:
     void give(const overlays::Car& car, PenaltyCode code);
+    void take_over(const overlays::Car& car, PenaltyCode code);
     void apply_lasting(const RaceFacts& facts);
 
     struct New {
         std::string id, race_number;
         PenaltyCode code = {};
     };
-    // One that no stop serves
+    // One that no stop serves, or that was given before the program ran
     struct Lasting {
         std::string race_number;
         PenaltyCode code = {};
         Instant given_at;
+        bool is_taken_over = false;
     };
     Instant since_ = Instant::min();  // the game runs
     std::deque<std::string> known_ids_;

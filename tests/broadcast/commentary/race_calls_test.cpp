@@ -514,6 +514,32 @@ TEST_F(Calls, remember_who_is_disqualified_behind_a_gap) {
     EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
 }
 
+TEST_F(Calls, know_who_had_a_penalty_to_serve_before_the_program_started) {
+    start_race();
+    for (const std::int32_t id : {2, 3}) car(id).car_number = std::to_string(id);
+    run_until(400);
+    const broadcast::PollResponse answer{
+        .penalties = {{.id = "a", .ts_ms = 940'000, .race_number = "2", .command = "drive_through"},
+                      {.id = "b", .ts_ms = 700'000, .race_number = "3", .command = "drive_through"}},
+        .server_ts_ms = 1'000'000};
+    calls.penalties_polled(answer, race.clock.now());
+    run_until(410);
+    EXPECT_EQ(count("penalty"), 0) << "it is no news";
+    said.clear();
+    for (const auto& [id, at] : {std::pair(2, 420.0), std::pair(2, 500.0), std::pair(3, 580.0)}) {
+        car(id).pit_status = telemetry::CarLocation::PitEntry;
+        report(Type::PitEntry, id);
+        run_until(at + 10);
+        calls.penalties_polled(answer, race.clock.now());
+        car(id).pit_status = telemetry::CarLocation::OnTrack;
+        run_until(at + 60);
+    }
+    ASSERT_EQ(count("pit_entry"), 3);
+    EXPECT_TRUE(is_from("pit_entry_penalty", lead_line(0))) << lead_line(0).text;
+    EXPECT_FALSE(is_from("pit_entry_penalty", lead_line(1))) << lead_line(1).text;
+    EXPECT_FALSE(is_from("pit_entry_penalty", lead_line(2))) << lead_line(2).text;
+}
+
 // Race control decides when it has seen the pictures: often with the next race on its grid.
 TEST_F(Calls, forget_a_verdict_in_the_next_race_and_in_another_game) {
     start_race();
