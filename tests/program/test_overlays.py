@@ -107,6 +107,15 @@ class Overlays(unittest.TestCase):
             program.window("overlay-standings")
             wait_until(lambda: program.script("return document.querySelector('.focused')?.textContent"), what="the own row")
 
+            program.window("main")
+            program.command("set_always_display_overlays", enabled=True)
+            program.command("set_overlay_layout", gameId="lmu")
+            program.window("layout-editor")
+            program.click("button", "Back to this session's layout")
+            program.window("main")
+            wait_until(lambda: program.command("get_layout_editor_state")["active_layout"] == "acc:race", what="the way back")
+            program.command("set_always_display_overlays", enabled=False)
+
             game.kill()
             self.expect("Standings", None)
             self.race()
