@@ -391,7 +391,8 @@ TEST_P(OutOfTheCar, nothing_stays_of_it_over_the_garage_but_the_standings_do) {
 }
 
 INSTANTIATE_TEST_SUITE_P(, OutOfTheCar,
-                         testing::Values(Row{"iracing", ""}, Row{"lmu", ""}, Row{"raceroom", ""}),
+                         testing::Values(Row{"acc", ""}, Row{"iracing", ""}, Row{"lmu", ""},
+                                         Row{"raceroom", ""}, Row{"ams2", ""}),
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AfterAStop, testing::Values(Row{"iracing", ""}),

@@ -129,6 +129,7 @@ void AccPages::set_session(const Moment& moment, int session) {
     graphics_.set(graphics::penalty_time, car.penalty == Penalty::seconds ? 30 : 0);
     graphics_.set(graphics::global_yellow, moment.flag == TrackFlag::yellow);
     graphics_.set(graphics::tyre_compound, choices.wets > 0 ? u"wet_compound" : u"dry_compound");
+    graphics_.set(graphics::setup_menu_visible, car.stage == Stage::garage);
     graphics_.set(graphics::surface_grip, 0.98F);
     graphics_.set(graphics::track_grip, grip_of(choices.on_road()));
     graphics_.set(graphics::rain, static_cast<std::int32_t>(choices.rain));

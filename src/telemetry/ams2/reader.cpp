@@ -139,6 +139,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     if (!is_watched) memory_.sectors.update(sector_moment(page));
     TelemetryData frame = car_frame(page, memory_.sectors);
     frame.timestamp = memory_.clock.timestamp(frame, {.is_live = state != paused, .now = now});
+    frame.setup_menu_visible = state == time_running_in_menu;
     memory_.standings.fill(frame, page, now);
     check_traction_control(frame);
     if (!is_watched) memory_.laps.step(frame);
