@@ -79,7 +79,7 @@ void Builder::build_overlay_data(const telemetry::FrameTick& tick) {
     FinishTracker& finish = memory_.session.finish;
     Field field = field_of(frame, driving->at ? driving->standings : frame.opponents, tick.spectator,
                            finish.finished());
-    finish.step(field, tick.at);
+    finish.step(field, tick.at, frame.game_session_status == telemetry::GameSessionStatus::Paused);
     memory_.session.laps_after_zero.step(field, frame.session);
     follow_stewards(field, memory_.session.disqualified, finish.finished());
     race_clock_.step(frame.session);

@@ -370,6 +370,21 @@ TEST_F(Result, has_a_winner_once_who_leaves_and_comes_back) {
     EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +3.3", "Driver 3 +3.4"}));
 }
 
+TEST_F(Result, has_the_games_gaps_when_somebody_has_paused_behind_the_winner) {
+    for (const std::int32_t id : {1, 2}) {
+        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
+        cars().back().has_finished = false;
+    }
+    run();
+    cross_line(1);
+    run(30);
+    clock.advance(std::chrono::minutes(1));
+    run(30);
+    cross_line(2);
+    run();
+    EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +2.0"}));
+}
+
 TEST_F(Result, takes_a_team_mate_in_the_winners_car_for_no_other_finisher) {
     for (const std::int32_t id : {1, 2}) {
         add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);

@@ -119,7 +119,7 @@ void FinishTracker::note(const Car& car, bool is_alone, bool gaps_are_wrong, Ins
     if (gaps_are_wrong) {
         home.delta_to_leader_ms = known ? known->delta_to_leader_ms : behind_winner;
         home.gap_to_front_ms = known ? known->gap_to_front_ms : std::nullopt;
-    } else if (knows_winner_ && is_on_winners_lap && behind_winner > at_once
+    } else if (knows_winner_ && !has_paused_ && is_on_winners_lap && behind_winner > at_once
                && std::abs(home.delta_to_leader_ms.value_or(INT32_MAX) - behind_winner) > as_measured) {
         home.delta_to_leader_ms = behind_winner;
         home.gap_to_front_ms.reset();
@@ -168,7 +168,9 @@ void FinishTracker::keep_result(Field& field) const {
     if (!gone.empty()) sort_large(field.cars, {}, &Car::race_position);
 }
 
-void FinishTracker::step(Field& field, Instant now) {
+void FinishTracker::step(Field& field, Instant now, bool is_paused) {
+    const bool was_silent = now - std::exchange(stepped_at_, now).value_or(now) > std::chrono::seconds(1);
+    has_paused_ |= !finished_.empty() && (is_paused || was_silent);
     if (field.on_best_laps) return;
     if (field.is_result) {
         take_result(field, now);

@@ -36,7 +36,7 @@ private:
 // a car stays as it has finished, also when it is gone.
 class FinishTracker {
 public:
-    void step(Field& field, Instant now);
+    void step(Field& field, Instant now, bool is_paused);
     // In the order of the line, as they were then, and with that place
     [[nodiscard]] const std::vector<Car>& finished() const { return finished_; }
     // False for who came when somebody was home already, unless the game tells the result.
@@ -53,6 +53,8 @@ private:
     std::vector<Car> finished_;
     std::vector<Instant> home_since_;  // of each
     bool knows_winner_ = false;
+    std::optional<Instant> stepped_at_;
+    bool has_paused_ = false;  // since the winner came home: our clock went on
 };
 
 // Some races go on for a lap once their time is up, counted from the one on which the leader was then.
