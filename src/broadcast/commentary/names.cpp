@@ -31,7 +31,11 @@ std::string number_phrase(std::string_view car_number) {
     std::string_view digits = trim(car_number);
     if (digits.starts_with('+')) digits.remove_prefix(1);
     const auto number = number_from<std::uint16_t>(digits);
-    return number ? "car " + voice::english_number_words(*number) : "";
+    if (!number) return "";
+    // 007 and 7 may be in one race.
+    std::string phrase = "car ";
+    for (std::size_t i = 0; i + 1 < digits.size() && digits[i] == '0'; ++i) phrase += "zero ";
+    return phrase + voice::english_number_words(*number);
 }
 
 // Two of one name are told apart by their numbers.

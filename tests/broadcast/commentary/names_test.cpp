@@ -32,7 +32,8 @@ TEST(Names, refer_to_a_car_as_the_settings_say) {
     const std::vector<Case> cases{
         {CarNaming::names, "Ann", "7", "Ann"},
         {CarNaming::numbers, "Ann", " 7 ", "car seven"},
-        {CarNaming::numbers, "Ann", "007", "car seven"},
+        {CarNaming::numbers, "Ann", "007", "car zero zero seven"},  // not the one with a 7
+        {CarNaming::numbers, "Ann", "00", "car zero zero"},
         {CarNaming::numbers, "Ann", "7A", "Ann"},
         {CarNaming::both, "Ann", "+21", "car twenty one, Ann"},
         {CarNaming::both, "Ann", "70000", "Ann"},
