@@ -135,9 +135,11 @@ Result<std::vector<TopProblemCorner>> get_top_problem_corners(Database& db, cons
                                                               std::optional<std::string_view> game,
                                                               std::optional<std::string_view> layout) {
     return db.rows<TopProblemCorner>(
-        {"WITH said AS (SELECT ct.corner_label AS label, ct.category, COUNT(*) AS tips FROM",
+        {"WITH all_said AS (SELECT ct.corner_label AS label, ct.category,",
+         "DENSE_RANK() OVER (ORDER BY s.started_at DESC, s.session_id DESC) AS session FROM",
          tips_of_a_car_on_a_track, "AND (?5 IS NULL OR IFNULL(", layout_of_session, R"sql(, '') = ?5)
-            AND ct.corner_label <> '' GROUP BY 1, 2)
+            AND ct.corner_label <> ''),
+        said AS (SELECT label, category, COUNT(*) AS tips FROM all_said WHERE session <= 10 GROUP BY 1, 2)
         SELECT label, SUM(tips), (SELECT category FROM said here
             WHERE here.label = said.label AND category IS NOT NULL ORDER BY tips DESC LIMIT 1)
         FROM said GROUP BY label ORDER BY SUM(tips) DESC LIMIT ?4)sql"},

@@ -117,6 +117,7 @@ constexpr auto description(Of<TopProblemCorner>) {
     return record("TopProblemCorner", field<&R::corner_id>(), field<&R::tip_count>(),
                   field<&R::top_category>());
 }
+// Of the last ten sessions in which the coach spoke of corners: what was hard before may be so no more.
 Result<std::vector<TopProblemCorner>> get_top_problem_corners(Database& db, const TrackName& track,
                                                               const CarName& car, std::int64_t limit,
                                                               std::optional<std::string_view> game,

@@ -45,6 +45,17 @@ TEST_F(Remembered, refused_tips_are_neither_listed_nor_counted) {
               R"([{"corner_id":"T7","tip_count":2,"top_category":"brake:T7"}])");
 }
 
+TEST_F(Remembered, a_corner_of_which_nobody_speaks_any_more_is_none_of_the_hardest) {
+    say({.session_id = start({}), .corner_label = "T1"}, 20);
+    for (int session = 0; session < 10; ++session) {
+        EXPECT_EQ(get_top_problem_corners(db, spa, porsche, 5, {})->at(0).corner_id, "T1");
+        say({.session_id = start({}), .corner_label = "T7"});
+        start({});  // a race, in which the coach spoke of no corner
+    }
+    EXPECT_EQ(to_json(get_top_problem_corners(db, spa, porsche, 5, {}).value()),
+              R"([{"corner_id":"T7","tip_count":10,"top_category":null}])");
+}
+
 TEST_F(Remembered, fewer_tips_a_lap_are_an_improvement) {
     for (const int tips : {6, 4, 2}) {
         const auto session = start({});
