@@ -3,6 +3,7 @@
 #include "coaching/segments/action_table.h"
 
 #include <algorithm>
+#include <array>
 
 namespace coaching {
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 // A pass is timed at the exit of its corner, and judged a second later.
 namespace coaching {
