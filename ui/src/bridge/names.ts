@@ -189,7 +189,7 @@ export const topics = {
   "1": ["brake_analysis","tire_management","fuel_management","sector_feedback","lap_completion","basic_technique","race_awareness"],
   "2": ["level2_track_limits","level2_trail_braking","level2_throttle","level2_steering","level2_coasting","level2_gears","level2_curb_usage","level2_lift_off","level2_weight_transfer"],
   "3": ["level3_slip_map","level3_wet_corner","level3_exit","level3_apex_hit","level3_corner_entry","level3_racing_line"],
-  "4": ["level4_engine_temp","level4_brake_temp","level4_brake_wear","level4_grip","level4_tire_pressure","level4_tire_balance","level4_suspension"],
+  "4": ["level4_engine_temp","level4_brake_temp","level4_brake_wear","level4_grip","level4_tire_balance","level4_suspension","level4_tire_pressure"],
   "5": ["level5_tire_warmup","level5_defensive","level5_dirty_air","level5_mistake_recovery","mental_coaching","wet_pace","level5_consistency","level5_optimal","level5_flow_state","level5_differential","level5_weakness","level5_position_strategy","level5_gap_analysis","level5_improvement","level5_training"],
-  "6": ["level6_weather_strategy","level6_pit_strategy","level6_undercut_defense","level6_safety_car","level6_fuel_strategy","level6_position_strategy","level6_driver_comparison","level6_risk_assessment","level6_blue_flag","level6_formation_restart","level6_drs_p2p","level6_tire_strategy","level6_post_incident","level6_race_pace","level6_tire_saving","level6_gap_management","level6_comms"],
+  "6": ["level6_weather_strategy","level6_pit_strategy","level6_undercut_defense","level6_safety_car","level6_fuel_strategy","level6_position_strategy","level6_driver_comparison","level6_risk_assessment","level6_blue_flag","level6_formation_restart","level6_drs_p2p","level6_tire_strategy","level6_race_pace","level6_tire_saving","level6_gap_management","level6_post_incident","level6_comms"],
 } as const;
