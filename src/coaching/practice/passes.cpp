@@ -276,7 +276,9 @@ bool is_on_way_out(const LoopState& loop, const CornerRecord& corner) {
 }
 
 bool has_lost_grip_since(const LoopState& loop, const CornerRecord& corner) {
-    return !corner.had_less_grip && lost_grip(grip_shares(loop));
+    constexpr double plainly = 0.965;  // who is not steady seems to have a little less on most laps
+    const auto left = corner.had_less_grip ? std::nullopt : lost_grip(grip_shares(loop));
+    return left && left->speed < plainly;
 }
 
 void note_heard_lines(LoopState& loop, const LoopTick& tick) {

@@ -43,12 +43,8 @@ SegmentResult with_grip(SegmentResult pass, const GripShare& left) {
         best.min_speed->value *= 1 - slower;
         if (lap.brake_onset && best.brake_onset) {
             double& onset_m = best.brake_onset->distance_m;
-            const double longer_m = longer * slower * (pass.segment.apex_m - onset_m);
-            onset_m = std::clamp(lap.brake_onset->distance_m, onset_m - longer_m, onset_m);
-            if (lap.brake_release && best.brake_release) {
-                double& release_m = best.brake_release->distance_m;
-                release_m = std::clamp(lap.brake_release->distance_m, release_m, release_m + longer_m);
-            }
+            const double earlier_m = longer * slower * (pass.segment.apex_m - onset_m);
+            onset_m = std::clamp(lap.brake_onset->distance_m, onset_m - earlier_m, onset_m);
         }
     }
     // A slower corner may want a lower gear, and what was flat out a lift: see find_pedal_window.
