@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/readings/wheel_readings.h"
 
 #include <algorithm>
 #include <cmath>

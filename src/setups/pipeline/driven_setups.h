@@ -10,6 +10,8 @@
 // Which of the setups that were driven is the fastest, beyond what chance explains.
 namespace setups {
 
+struct Garage;
+
 // The smallest gap between two medians that their spreads do not explain. Who asks again with every lap wants
 // more standard errors than who asks once.
 [[nodiscard]] double min_detectable_difference(const RobustSpread& a, const RobustSpread& b,
