@@ -24,10 +24,13 @@ std::string_view bare_number(std::string_view race_number) {
     return race_number.starts_with('#') ? race_number.substr(1) : race_number;
 }
 
-// Some games give one number to several cars: nobody knows whom it is about.
+// Where a game tells no numbers, or gives one to several cars, the stewards send the driver's name instead.
 const overlays::Car* only_car_with(const overlays::Field& field, const std::string& race_number) {
-    const auto car = std::ranges::find(field.cars, race_number, &overlays::Car::car_number);
-    const bool is_the_only_one = std::ranges::count(field.cars, race_number, &overlays::Car::car_number) == 1;
+    const auto is_meant = [&](const overlays::Car& car) {
+        return !race_number.empty() && (car.car_number == race_number || car.name == race_number);
+    };
+    const auto car = std::ranges::find_if(field.cars, is_meant);
+    const bool is_the_only_one = std::ranges::count_if(field.cars, is_meant) == 1;
     return is_the_only_one && car_index(*car) ? &*car : nullptr;
 }
 

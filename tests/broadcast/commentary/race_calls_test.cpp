@@ -486,6 +486,17 @@ TEST_F(Calls, praise_nobody_who_is_disqualified) {
     EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(4)));
 }
 
+TEST_F(Calls, know_who_is_disqualified_by_his_name_where_numbers_do_not_tell) {
+    start_race();
+    run_until(20);
+    car(3).car_number = car(4).car_number = "12";
+    for (const std::string& race_number : {driver_of(2), driver_of(3), std::string("12"), std::string()})
+        calls.penalty_published(
+            {.id = "of " + race_number, .race_number = race_number, .command = "disqualified"});
+    run_until(30);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(2, 3)));
+}
+
 // The program starts anew, or the game comes back: the room remembers the whole evening.
 TEST_F(Calls, remember_who_is_disqualified_behind_a_gap) {
     start_race();

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 
 import type { PenaltyEvent, RaceEvent } from "../bridge/contract";
 import { Announcer, RoomLog } from "./announcer";
+import { raceNumberOf } from "./field";
 import { samplesIn } from "./samples";
 
 const given = (id: string, ts_ms: number, command = "drive_through", race_number = "8") =>
@@ -68,6 +69,20 @@ test("a card names nobody where several cars have the number, or none", () => {
   announcer.hearGame({ timing_tower: { ...timing_tower, entries } }, 0);
   announcer.hearStewards([given("first", 1, "drive_through", "2"), given("second", 2, "drive_through", "")]);
   expect([0, 21_000].map((now) => announcer.cardAt(now)?.driver_name)).toEqual(["", ""]);
+});
+
+test("a card names a driver whose game tells no numbers, or gives his to another car, too", () => {
+  const timing_tower = samplesIn(String).timing_tower!;
+  const entries = [null, "2", "2"].map((car_number, id) => ({ ...timing_tower.entries[0]!, id, car_number, name: `Driver ${id}` }));
+  const announcer = new Announcer();
+  announcer.hearGame({ timing_tower: { ...timing_tower, entries } }, 0);
+  announcer.hearStewards([...entries.map((car) => raceNumberOf(car, entries)), "Who has left"].map((whom) => given(whom, 1, "time_5", whom)));
+  expect([0, 21_000, 42_000, 63_000].map((now) => announcer.cardAt(now))).toMatchObject([
+    { car_number: "", driver_name: "Driver 0" },
+    { car_number: "2", driver_name: "Driver 1" },
+    { car_number: "2", driver_name: "Driver 2" },
+    { car_number: "", driver_name: "Who has left" },
+  ]);
 });
 
 test("a card has the number of a driver who shares his name once", () => {

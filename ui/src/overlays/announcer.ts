@@ -1,5 +1,5 @@
 import type { PenaltyEvent } from "../bridge/contract";
-import { carsOf, carsWith, isToBegin } from "./field";
+import { carsOf, carsWith, isNumber, isToBegin, onlyCarWith } from "./field";
 import type { Feeds, Penalty } from "./kit";
 import type { Source } from "./source";
 
@@ -78,9 +78,10 @@ export class Announcer {
   // `now` is the room's time.
   hearStewards(penalties: PenaltyEvent[], now?: number | null) {
     for (const { race_number, label_long, reason, ts_ms } of penalties) {
-      const mark = this.#carsWith(race_number).length > 1 ? "" : race_number;
+      const mark = carsWith(race_number, carsOf(this.#tower)).length > 1 ? "" : race_number;
       const isOld = (now ?? 0) - ts_ms > heldMs;
-      this.#queue.push({ card: { car_number: race_number, driver_name: "", penalty: label_long, reason }, mark, isOld });
+      const [car_number, driver_name] = isNumber(race_number) ? [race_number, ""] : ["", race_number];
+      this.#queue.push({ card: { car_number, driver_name, penalty: label_long, reason }, mark, isOld });
     }
   }
 
@@ -109,8 +110,11 @@ export class Announcer {
     if (isToBegin(this.#tower)) this.#queue = this.#queue.filter(({ isOld }) => !isOld);
     const next = this.#queue.shift();
     if (!next) return null;
-    const cars = this.#carsWith(next.card.car_number);
-    if (cars.length === 1) next.card.driver_name ||= cars[0]!.name;
+    const car = onlyCarWith(next.card.car_number || next.card.driver_name, carsOf(this.#tower));
+    if (car) {
+      next.card.driver_name ||= car.name;
+      next.card.car_number ||= car.car_number ?? "";
+    }
     // Who shares his name is listed with his number, and the card has that already.
     const ending = ` #${next.card.car_number}`;
     if (next.card.driver_name.endsWith(ending)) next.card.driver_name = next.card.driver_name.slice(0, -ending.length);
@@ -118,8 +122,6 @@ export class Announcer {
     this.#shownAt.set(next.mark, now);
     return next.card;
   }
-
-  #carsWith = (number: string | null) => carsWith(number, carsOf(this.#tower));
 
   #hadCard = (what: string, now: number) =>
     this.#queue.some(({ mark }) => mark === what) || now - (this.#shownAt.get(what) ?? -Infinity) < echoMs;

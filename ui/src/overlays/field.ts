@@ -8,8 +8,17 @@ export const isToBegin = (tower?: TimingTowerData | null) => {
   return tower?.session_type === race && (tower.session_phase ?? running) < running;
 };
 
-// Some games tell no numbers, or give one to several cars: then nobody knows whom it is about.
-export const carsWith = (number: string | null, cars: Car[]) => cars.filter((car) => number && car.car_number === number);
+// Where a game tells no numbers, or gives one to several cars, the stewards send the driver's name instead.
+export const raceNumberOf = ({ car_number, name }: Pick<Car, "car_number" | "name">, cars: Car[]) =>
+  car_number && cars.filter((car) => car.car_number === car_number).length < 2 ? car_number : name;
+export const carsWith = (race_number: string, cars: Car[]) =>
+  cars.filter((car) => race_number && (car.car_number === race_number || car.name === race_number));
+export function onlyCarWith(race_number: string, cars: Car[]) {
+  const [car, ...others] = carsWith(race_number, cars);
+  return others.length ? undefined : car;
+}
+export const isNumber = (race_number: string) => /^\d+\D?$/.test(race_number);
+export const written = (race_number: string) => (isNumber(race_number) ? `#${race_number}` : race_number);
 
 // Some games tell only the driver's own place: that is no list.
 export const listed = <Row extends { name: string }>(cars: Row[]) => (cars.some((car) => car.name) ? cars : []);
