@@ -161,7 +161,7 @@ TEST_F(LmuExport, AMeasuredBiasIsWrittenOnceTheScaleIsKnown) {
 TEST_F(LmuExport, WhatTheDriverTurnsInTheCarStays) {
     const auto pressure_tc_and_abs = [&] {
         const SectionedSetup file = exported();
-        return std::tuple(file.text("CONTROLS", "BrakePressureSetting"),
+        return std::tuple(std::string(file.text("CONTROLS", "BrakePressureSetting").value_or("")),
                           file.click("CONTROLS", "TractionControlMapSetting"),
                           file.click("CONTROLS", "AntilockBrakeSystemMapSetting"));
     };
