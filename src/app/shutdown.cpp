@@ -4,10 +4,13 @@
 #include "platform/end_process.h"
 #include "platform/restart.h"
 
+#include <ranges>
+
 namespace app {
 
+// What was started last ends first, as the others still take what it has to store.
 static void prepare_exit(AppState& state) {
-    for (const auto& work : state.before_exit) contain("shutdown", work);
+    for (const auto& work : state.before_exit | std::views::reverse) contain("shutdown", work);
 }
 
 void leave(int exit_code) {

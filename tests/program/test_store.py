@@ -1,6 +1,7 @@
 import contextlib
 import os
 import pathlib
+import shutil
 import signal
 import sqlite3
 import subprocess
@@ -58,6 +59,20 @@ class Store(unittest.TestCase):
             shown = wait_until(lambda: program.script("return document.querySelector('[role=alert]')?.textContent"))
         for part in ("was set aside", "settings.toml.backup.", "corvex_lumora.db.corrupt."):
             self.assertIn(part, shown)
+
+    def test_the_two_files_alone_bring_everything_to_another_computer(self):
+        """Where the program has been started before. Whoever copies them does not think of their logs."""
+        def set_goal_and_close(data, seconds):
+            with Program(data=data) as program:
+                program.command("set_user_goal", trackName="spa", carName="BMW M4 GT3", targetLapTime=seconds)
+                self.assertEqual(program.close_window(), 0)
+
+        set_goal_and_close(self.data, 137.5)
+        copy = shutil.copy(self.file, tempfile.mkdtemp())
+        set_goal_and_close(self.data, 150)
+        shutil.copy(copy, self.file)
+        self.assertEqual(self.rows("SELECT target_lap_time FROM user_goals"), [(137.5,)])
+        self.assertEqual(self.file.with_name("telemetry.db-wal").stat().st_size, 0)
 
     def test_a_start_that_fails_says_why_in_a_window(self):
         self.start()

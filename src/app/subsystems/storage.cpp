@@ -37,6 +37,11 @@ Storage::Storage(AppState& state, const settings::SettingsStore& settings,
     upkeep = database::start_upkeep(
         *store, [&settings] { return settings.get()->database; },
         [this] { return live_rows.session.get().has_value(); });
+    // A slow disk may take longer: the process can end in the middle of it, and the logs stay.
+    state.before_exit.emplace_back([this, &state] {
+        state.pool.run("fold logs", [this] { database::fold_logs(*store); })
+            .wait_for(std::chrono::seconds(2));
+    });
     state.modules.offer(*store, live_rows);
 }
 

@@ -155,6 +155,13 @@ Result<> checkpoint(Database& own, bool session_is_active) {
             : Sql("PRAGMA main.wal_checkpoint(TRUNCATE); PRAGMA samples.wal_checkpoint(TRUNCATE)"));
 }
 
+void fold_logs(Store& store) {
+    const auto [files, program] =
+        store.write.with([](Database& db) { return std::pair(db.files(), db.program()); });
+    if (const auto done = checkpoint_files(files, program, false); !done)
+        log_info("[WAL] The logs stay beside the database: {}", done.error().text);
+}
+
 std::vector<std::jthread> start_upkeep(Store& store, const CurrentSettings& settings,
                                        const SessionIsActive& session_is_active) {
     std::vector<std::jthread> workers;

@@ -27,4 +27,8 @@ void clean_up_samples(const std::stop_token& stop, Store& store, const CurrentSe
 // it while the loop waits. While a session is driven nobody waits for it either.
 Result<> checkpoint(Database& own, bool session_is_active);
 
+// The last work on a store. Whoever makes a copy of its two files does not think of their logs; and SQLite
+// would play a log that stays behind into whatever file is put in the place of its own.
+void fold_logs(Store& store);
+
 }
