@@ -132,10 +132,46 @@ Result<Database> open_reader(const StartOfStore& start, const Files& files) {
     return fail("Fatal: all database initialization attempts failed: {}", db.error().text);
 }
 
+// Somebody may copy one of the two files from another computer without the other, and laps would wear the
+// samples of those that have their ids there. So both files of a store bear the same number. What has none is
+// never refused: it may come from an earlier version, or be what was recovered of a damaged file.
+constexpr Sql number_of_file = "PRAGMA application_id";
+
+Result<Database> refuse_samples_of_other_laps(Database samples, int number) {
+    const auto theirs = TRY(samples.row<int>(number_of_file));
+    if (theirs == 0 || number == 0 || theirs == number) return samples;
+    if (!TRY(samples.first_row<int>("SELECT 1 FROM telemetry_samples LIMIT 1"))) return samples;
+    return fail_with(code::error, "its laps are in another database");
+}
+
+Result<> number_both_files(Database& db) {
+    const auto main = TRY(db.row<int>(number_of_file));
+    const auto samples = TRY(db.row<int>("PRAGMA samples.application_id"));
+    if (main != 0 && main == samples) return {};
+    const auto number = main != 0      ? main
+                        : samples != 0 ? samples
+                                       : TRY(db.row<int>("SELECT 1 + ABS(RANDOM() % 2000000000)"));
+    return db.run_script(Sql::assembled(
+        fmt::format("PRAGMA main.application_id = {0}; PRAGMA samples.application_id = {0}", number)));
+}
+
+// An older copy of the main file was put back, or a power cut took its last rows: the samples of the laps
+// that it has lost are still there, and no new lap may get their ids.
+Result<> begin_after_known_laps(Database& db) {
+    return db.run_script(R"sql(
+        INSERT INTO main.sqlite_sequence SELECT 'laps', 0
+            WHERE NOT EXISTS (SELECT 1 FROM main.sqlite_sequence WHERE name = 'laps');
+        UPDATE main.sqlite_sequence SET seq = (SELECT MAX(lap_id) FROM samples.telemetry_samples)
+            WHERE name = 'laps' AND seq < (SELECT MAX(lap_id) FROM samples.telemetry_samples);)sql");
+}
+
 // A full disk or a missing right says nothing against the file, so it stays and the start ends.
-Result<Database> open_samples(const StartOfStore& start, const Files& files) {
-    auto db =
-        check_if_marked(files.samples).and_then([&] { return Database::open_samples(files, start.program); });
+Result<Database> open_samples(const StartOfStore& start, const Files& files, int number) {
+    auto db = check_if_marked(files.samples)
+                  .and_then([&] { return Database::open_samples(files, start.program); })
+                  .and_then([&](Database samples) {
+                      return refuse_samples_of_other_laps(std::move(samples), number);
+                  });
     if (db) return db;
     TRY(refuse_full_disk(start, db.error()));
     TRY(refuse_read_only(files.samples, db.error()));
@@ -165,6 +201,9 @@ void repair(Database& db) {
     const auto skipped = [](std::string_view what, const Error& error) {
         program_log.info("[STARTUP] {} skipped: {}", what, error.text);
     };
+    if (const auto done = number_both_files(db); !done) skipped("Numbering the files", done.error());
+    if (const auto done = begin_after_known_laps(db); !done)
+        skipped("Looking for the highest lap", done.error());
     if (const auto done = repair_sector_times(db); !done)
         skipped("CVX-3703 sector repair", done.error());
     else if (const auto& laps = *done)
@@ -206,7 +245,7 @@ Result<std::unique_ptr<Store>> open_at_start(const StartOfStore& start) {
     read.set_active_game(start.selected_game);
     program_log.info("[STARTUP] Database initialized (write + read connections) at {}ms", milliseconds());
 
-    Database samples = TRY(open_samples(start, files));
+    Database samples = TRY(open_samples(start, files, write.row<int>(number_of_file).value_or(0)));
     if (const auto done = read.attach_samples(); !done)
         return fail("Fatal: failed to attach samples DB to read connection: {}", done.error().text);
     if (const auto done = write.attach_samples(); !done)

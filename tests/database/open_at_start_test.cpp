@@ -86,6 +86,56 @@ TEST_F(OpenAtStart, an_evening_with_the_clock_ahead_is_not_the_newest_for_a_year
     EXPECT_EQ(db->row<std::int64_t>("SELECT MAX(started_at) FROM sessions").value(), db->now());
 }
 
+// Its id, after a start of the program
+std::int64_t record_a_lap(const StoreFolder& folder) {
+    const auto store = open_at_start({.folder = folder.path, .program = folder.program}).value();
+    const auto db = store->write.lock();
+    const auto lap = db->insert("INSERT INTO laps (session_id, lap_number) VALUES (1, 1)").value();
+    EXPECT_TRUE(db->run(
+        "INSERT INTO samples.telemetry_samples (lap_id, timestamp, distance, speed) VALUES (?1, 1, 1, 1)",
+        lap));
+    return lap;
+}
+
+std::vector<std::int64_t> laps_with_samples(const StoreFolder& folder) {
+    const auto store = open_at_start({.folder = folder.path, .program = folder.program}).value();
+    return store->read.lock()
+        ->rows<std::int64_t>("SELECT lap_id FROM samples.telemetry_samples ORDER BY 1")
+        .value();
+}
+
+TEST_F(OpenAtStart, laps_from_another_computer_do_not_wear_the_samples_that_are_here) {
+    const StoreFolder other;
+    record_a_lap(folder);
+    record_a_lap(other);
+    fs::copy_file(other.files.main, folder.files.main, fs::copy_options::overwrite_existing);
+    EXPECT_THAT(laps_with_samples(folder), testing::IsEmpty());
+    EXPECT_THAT(set_aside(), ElementsAre(Pair(HasSubstr("telemetry.db.corrupt."), testing::_)));
+    EXPECT_EQ(record_a_lap(folder), 2);
+    EXPECT_THAT(laps_with_samples(folder), ElementsAre(2));
+}
+
+TEST_F(OpenAtStart, an_older_copy_of_the_laps_keeps_its_samples_and_its_next_lap_gets_no_others) {
+    record_a_lap(folder);
+    fs::copy_file(folder.files.main, folder.path / "copy");
+    record_a_lap(folder);
+    fs::rename(folder.path / "copy", folder.files.main);
+    EXPECT_EQ(record_a_lap(folder), 3);
+    EXPECT_THAT(laps_with_samples(folder), ElementsAre(1, 2, 3));
+}
+
+TEST_F(OpenAtStart, samples_stay_when_a_file_comes_from_a_version_that_did_not_number_them) {
+    record_a_lap(folder);
+    for (const auto& unnumbered : {std::vector{folder.files.main, folder.files.samples},
+                                   {folder.files.main},
+                                   {folder.files.samples}}) {
+        for (const std::string& file : unnumbered)
+            ASSERT_TRUE(Connection::open(file, std::chrono::seconds(1))
+                            ->run_script("PRAGMA application_id = 0; PRAGMA wal_checkpoint(TRUNCATE)"));
+        for (int starts = 0; starts < 2; ++starts) EXPECT_THAT(laps_with_samples(folder), ElementsAre(1));
+    }
+}
+
 TEST_F(OpenAtStart, what_is_not_a_database_is_set_aside_and_kept) {
     std::ofstream(folder.files.main) << "hello";
     std::ofstream(folder.files.samples) << "samples";
