@@ -192,7 +192,8 @@ std::int32_t SectorClock::last_sector(std::int32_t sector, std::int32_t lap_time
         started_at_ = 0;
     } else {
         last_ = started_at_ ? lap_time - *started_at_ : 0;
-        if (sector_before >= 0) started_at_ = lap_time;
+        // On the parade lap the clock stands, and the green light starts it in the middle of a sector.
+        if (sector_before >= 0) started_at_ = lap_time > 0 ? std::optional(lap_time) : std::nullopt;
     }
     return last_;
 }

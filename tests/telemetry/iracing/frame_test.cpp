@@ -186,8 +186,8 @@ TEST_F(IracingFrame, the_last_lap_of_a_caution_is_one_that_is_told_behind_the_pa
 TEST(IracingSectorClock, survives_a_lap_time_that_saturates) {
     SectorClock clock;
     clock.last_sector(0, 0);
-    clock.last_sector(1, std::numeric_limits<std::int32_t>::min());
-    EXPECT_GT(clock.last_sector(2, std::numeric_limits<std::int32_t>::max()), 0);
+    clock.last_sector(1, std::numeric_limits<std::int32_t>::max());
+    EXPECT_LT(clock.last_sector(2, std::numeric_limits<std::int32_t>::min()), 0);
 }
 
 TEST_F(IracingFrame, places_the_car_in_metres) {
@@ -228,6 +228,13 @@ TEST(IracingSectorClock, times_whole_sectors) {
     EXPECT_EQ(clock.last_sector(0, 31'000), 30'000);
     EXPECT_EQ(clock.last_sector(1, 31'456), 31'456);
     EXPECT_EQ(clock.last_sector(2, 71'456), 40'000);
+}
+
+TEST(IracingSectorClock, knows_nothing_of_a_sector_in_which_the_race_turned_green) {
+    SectorClock clock;
+    for (const std::int32_t sector : {2, 0, 1, 2}) EXPECT_EQ(clock.last_sector(sector, 0), 0);
+    clock.last_sector(2, 9580);
+    EXPECT_EQ(clock.last_sector(0, 9600), 0);
 }
 
 TEST(IracingSector, is_one_of_three) {
