@@ -30,6 +30,7 @@ void reset_track(DrivingState& state) {
 
 void reset_session(DrivingState& state) {
     state.session = {};
+    lose_place(state.track);
     state.segments.begin_anew();
     state.history.session_over();
     state.track.own_pits.new_session();

@@ -537,6 +537,13 @@ TEST_F(LapsInStore, a_sector_that_began_in_another_car_has_no_time) {
     EXPECT_TRUE(all<int>("SELECT 1 FROM laps WHERE sector_2_time > 0").empty());
 }
 
+TEST_F(LapsInStore, a_race_that_is_joined_on_the_move_has_no_sector_of_the_session_before) {
+    drive_sector(0, 31'830);
+    step.reset(telemetry::SessionBreak::new_session);
+    drive_sector(1, 20'000);
+    EXPECT_TRUE(all<int>("SELECT 1 FROM laps WHERE sector_1_time > 0").empty());
+}
+
 TEST_F(LapsInStore, nobody_sees_the_laps_of_one_track_and_the_corners_of_another) {
     for (const char* track : {"spa", "monza"})
         ASSERT_TRUE(save_learned_corners(
