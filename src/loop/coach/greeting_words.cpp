@@ -34,11 +34,11 @@ std::string after_long_break(const Texts& texts, const DriverSessionContext& dri
                              std::uint64_t chance) {
     const auto days = static_cast<std::uint64_t>(driver.days_break);
     std::string line = texts.translate("tevintro.long_break", {{"time", tev_days_phrase(texts, days)}});
-    if (driver.track_sessions > 0)
-        line += texts.translate(chance % 2 == 0 ? "tevintro.long_break_sessions" : "tevintro.long_break_laps",
-                                {{"sessions", std::to_string(driver.track_sessions)},
-                                 {"laps", std::to_string(driver.track_laps)},
-                                 track});
+    const std::int32_t sessions = driver.track_sessions - 1;  // without the one that begins
+    if (sessions > 0)
+        line += texts.translate(
+            chance % 2 == 0 ? "tevintro.long_break_sessions" : "tevintro.long_break_laps",
+            {{"sessions", std::to_string(sessions)}, {"laps", std::to_string(driver.track_laps)}, track});
     return line;
 }
 

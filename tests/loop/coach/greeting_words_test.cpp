@@ -41,7 +41,7 @@ DriverSessionContext with_best(DriverSessionContext driver, std::int64_t days_ol
 TEST(Greeting, depends_on_what_lies_behind_the_driver) {
     const LogCapture log;
     const DriverSessionContext long_break{
-        .intro = IntroType::LongBreak, .track_laps = 40, .track_sessions = 3, .days_break = 20};
+        .intro = IntroType::LongBreak, .track_laps = 40, .track_sessions = 4, .days_break = 20};
     const DriverSessionContext back{.intro = IntroType::ReturnToTrack, .days_since_track_visit = 50};
     const DriverSessionContext learner{.intro = IntroType::Familiar, .familiarity = 1};
     const DriverSessionContext expert{.intro = IntroType::Familiar, .familiarity = 4};
@@ -54,7 +54,7 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
     } cases[] = {
         {{.intro = IntroType::FirstEver}, "first time, Tev"},
         {{.intro = IntroType::NewTrack}, "Monza is new"},
-        {{.intro = IntroType::LongBreak, .days_break = 14}, "back after two weeks"},
+        {{.intro = IntroType::LongBreak, .track_sessions = 1, .days_break = 14}, "back after two weeks"},
         {long_break, "back after two weeks, 3 sessions at Monza"},
         {long_break, "back after two weeks, 40 laps at Monza", 1},
         {back, "Monza, last six weeks"},
