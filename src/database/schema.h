@@ -4,7 +4,7 @@
 namespace database {
 
 // The form of the main file that this program writes; an older one climbs up to it (upgrade/).
-inline constexpr int current_version = 52;
+inline constexpr int current_version = 53;
 
 // Makes the tables of the main file that are missing, in their final form.
 Result<> create_tables(Connection& connection);

@@ -23,7 +23,7 @@ protected:
                 INSERT INTO laps (session_id, lap_number, lap_time, exclusion_reason)
                 SELECT 1 + i / 20, i % 20, 100 + i / 1000.0, 'a text that fills the pages' FROM n;
             INSERT INTO sessions (track_name, car_name, started_at) SELECT DISTINCT 'spa', 'bmw_m4_gt3', session_id FROM laps;
-            INSERT INTO user_goals VALUES ('spa', 'bmw_m4_gt3', 138.5, 1, '');
+            INSERT INTO user_goals VALUES ('spa', 'bmw_m4_gt3', 138.5, 1, '', 'acc');
             INSERT INTO samples.telemetry_samples (lap_id, timestamp, distance, speed) SELECT lap_id, 1, 1, 1 FROM laps;)sql"));
     }
     std::unique_ptr<Store> start() {

@@ -160,9 +160,9 @@ class Store(unittest.TestCase):
             INSERT INTO user_goals VALUES ('Nürburgring', 'Mercedes-AMG GT3', 118.0, 100),
                                           ('Nurburgring', 'mercedes_amg_gt3', 117.5, 200)""")
         self.start()
-        self.assertEqual(self.rows("PRAGMA user_version"), [(52,)])
+        self.assertEqual(self.rows("PRAGMA user_version"), [(53,)])
         self.assertEqual(self.rows("SELECT track_name, game FROM sessions"), [("spa", "f1")])
-        self.assertEqual(self.rows("SELECT * FROM user_goals"), [("nurburgring", "mercedes_amg_gt3", 117.5, 200, "")])
+        self.assertEqual(self.rows("SELECT * FROM user_goals"), [("nurburgring", "mercedes_amg_gt3", 117.5, 200, "", "")])
 
     def test_of_one_car_with_two_race_numbers_the_faster_lap_stays(self):
         self.old_file(4, """

@@ -6,7 +6,7 @@ namespace database {
 extern const Sql goals_tables;
 
 // The lap time that the driver wants to reach with a car on a layout of a track, which is empty where there
-// are none. Names may come in any form.
+// are none. One without a game, as an older program sets it, holds in every game. Names may come in any form.
 struct UserGoalRow {
     std::string track_name;  // keys
     std::string car_name;
@@ -22,12 +22,14 @@ constexpr auto description(Of<UserGoalRow>) {
 }
 
 Result<> set_user_goal(Database& db, const TrackName& track, const CarName& car, double target_lap_time,
-                       std::string_view layout = "");
+                       std::string_view layout = "", std::string_view game = "");
 Result<> delete_user_goal(Database& db, const TrackName& track, const CarName& car,
-                          std::optional<std::string_view> layout = {});
+                          std::optional<std::string_view> layout = {},
+                          std::optional<std::string_view> game = {});
 // The newest first. What is left out may be any.
 Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optional<TrackName>& track,
                                                 const std::optional<CarName>& car,
-                                                std::optional<std::string_view> layout = {});
+                                                std::optional<std::string_view> layout = {},
+                                                std::optional<std::string_view> game = {});
 
 }

@@ -53,6 +53,15 @@ constexpr std::array steps{
                 SELECT track_layout, MIN(ABS(pb.best_lap_time - g.target_lap_time)) FROM personal_bests pb
                 WHERE pb.track_name = g.track_name AND pb.car_name = g.car_name)), ''))sql",
          .log = "[DB] migration v52: {} goal(s) of the driver belong to a layout"},
+    Step{.version = 53,
+         .fills = "user_goals.game",
+         .sql = R"sql(
+        UPDATE user_goals AS g SET game = IFNULL((
+            SELECT game FROM (
+                SELECT game, MIN(ABS(pb.best_lap_time - g.target_lap_time)) FROM personal_bests pb
+                WHERE pb.track_name = g.track_name AND pb.car_name = g.car_name
+                AND IFNULL(pb.track_layout, '') = g.track_layout)), ''))sql",
+         .log = "[DB] migration v53: {} goal(s) of the driver belong to a game"},
 };
 
 }

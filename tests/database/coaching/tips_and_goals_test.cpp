@@ -115,6 +115,20 @@ TEST_F(Remembered, each_layout_has_a_goal_of_its_own) {
     EXPECT_EQ(goal("National"), 58);
 }
 
+TEST_F(Remembered, each_game_has_a_goal_of_its_own_beside_those_that_name_none) {
+    const auto goal = [&](const char* game) {
+        const auto goals = get_user_goals(db, spa, porsche, "", game).value();
+        return goals.empty() ? 0 : goals[0].target_lap_time;
+    };
+    ASSERT_TRUE(set_user_goal(db, spa, porsche, 138));
+    EXPECT_EQ(std::pair(goal("acc"), goal("lmu")), std::pair(138.0, 138.0));
+    clock.advance(1h);
+    ASSERT_TRUE(set_user_goal(db, spa, porsche, 137, "", "acc"));
+    EXPECT_EQ(std::pair(goal("acc"), goal("lmu")), std::pair(137.0, 138.0));
+    ASSERT_TRUE(delete_user_goal(db, spa, porsche, "", "lmu"));
+    EXPECT_EQ(std::pair(goal("acc"), goal("lmu")), std::pair(137.0, 0.0));
+}
+
 TEST_F(Remembered, a_steering_baseline_ages) {
     ASSERT_TRUE(save_steering_baseline(db, spa, porsche, {0.123F, 30}));
     clock.advance(8 * 24h);

@@ -288,6 +288,13 @@ const OldRows cases[] = {
             ('silverstone', 'a', 117, 1), ('spa', 'a', 137, 1), ('monza', 'a', 107, 1))",
      "SELECT track_name || ' ' || track_layout FROM user_goals",
      {"silverstone GP", "spa ", "monza "}},
+
+    {"a goal from before it knew its game: that of the best lap which is near it", 52, todays, R"(
+        INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at, game) VALUES
+            ('spa', 'a', 138, 1, 1, 'acc'), ('spa', 'a', 141, 2, 1, 'lmu');
+        INSERT INTO user_goals (track_name, car_name, target_lap_time, set_at) VALUES ('spa', 'a', 137, 1), ('monza', 'a', 107, 1))",
+     "SELECT track_name || ' ' || game FROM user_goals",
+     {"spa acc", "monza "}},
 };
 // clang-format on
 INSTANTIATE_TEST_SUITE_P(, UpgradeRows, testing::ValuesIn(cases));

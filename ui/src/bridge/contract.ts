@@ -129,7 +129,7 @@ export interface Commands {
   get_ui_texts(given: { locale: string }): Record<string, string>;
   get_unsaved_setup(): UnsavedSetup | null;
   get_user_games(): string[];
-  get_user_goals(given?: { trackName?: string | null; carName?: string | null; layout?: string | null }): UserGoalRow[];
+  get_user_goals(given?: { trackName?: string | null; carName?: string | null; layout?: string | null; game?: string | null }): UserGoalRow[];
   get_voice_model_info(): ModelInfo;
   get_voice_status(): VoiceStatus;
   get_whisper_model_info(): ModelInfo;
@@ -192,7 +192,7 @@ export interface Commands {
   set_spectator_mode(given: { enabled: boolean }): null;
   set_theme(given: { theme: string }): null;
   set_transparent_overlays(given: { enabled: boolean }): null;
-  set_user_goal(given: { trackName: string; carName: string; targetLapTime: number; layout?: string | null }): null;
+  set_user_goal(given: { trackName: string; carName: string; targetLapTime: number; layout?: string | null; game?: string | null }): null;
   show_main_window(): null;
   shutdown_tts_engine(): null;
   speak_text(given: { text: string }): string;
