@@ -105,6 +105,7 @@ const sessions = (count: number) =>
       session_id: count - n,
       track_name,
       car_name,
+      car_model: car_name,
       started_at: 1773516900 - n * 90000,
       total_laps: best_lap_time ? 4 + ((n * 7) % 21) : 1,
       best_lap_time,
@@ -167,7 +168,6 @@ export const everything: Recording = {
   show_main_window: null,
   update_config: [],
   reload_acc_broadcasting: null,
-  get_user_games: ["acc", "lmu"],
   get_sessions_with_tips: sessions(1998),
   delete_session: null,
   get_log_folder: "/home/ada/.local/share/Corvex Durevarudu/Corvex Lumora/data/logs",
@@ -266,8 +266,8 @@ export const pictures: Record<string, Picture> = {
   "settings-account-no-service": { path: "/settings/account", answers: { get_cxm_profile_url: "" } },
   "now-refused": { path: "/", answers: { get_config: refused("Failed to save config: disk full") } },
   sessions: { path: "/review/sessions" },
-  "sessions-one": { path: "/review/sessions", answers: { get_user_games: ["acc"], get_sessions_with_tips: sessions(1) } },
-  "sessions-nothing": { path: "/review/sessions", answers: { get_user_games: [], get_sessions_with_tips: [] } },
+  "sessions-one": { path: "/review/sessions", answers: { get_sessions_with_tips: sessions(1) } },
+  "sessions-nothing": { path: "/review/sessions", answers: { get_sessions_with_tips: [] } },
   "sessions-cleaned-up": { path: "/review/sessions", answers: { get_delta_trace: null } },
   "sessions-loading": { path: "/review/sessions", answers: { get_sessions_with_tips: silent } },
   "sessions-refused": {
@@ -303,7 +303,7 @@ export const pictures: Record<string, Picture> = {
   "sessions-long": {
     path: "/review/sessions",
     answers: {
-      get_sessions_with_tips: sessions(9).map((session) => ({ ...session, track_name: long, car_name: long })),
+      get_sessions_with_tips: sessions(9).map((session) => ({ ...session, track_name: long, car_name: long, car_model: long })),
       get_session_report: { ...report, track: long, car: long, laps: [], map_trace: [], best_lap_id: null },
     },
   },

@@ -2,7 +2,7 @@
 import type { Recording } from "../src/bridge/recorded";
 import type { Change, Plan } from "../src/pages/car/setup/words";
 
-const of = { car_name: "Porsche 992 GT3 R", track_name: "Spa-Francorchamps", game: "acc" };
+const of = { car_name: "Porsche 992 GT3 R", car_model: "Porsche 992 GT3 R", track_name: "Spa-Francorchamps", game: "acc" };
 
 const planned = (parameter: string, direction: string, amount: number, description: string, recommendation: string, held_back: string | null) =>
   ({ area: "Front", parameter, direction, amount, description, recommendation, confidence: 75, category: "suspension", held_back, before: null, after: null, unit: "", decimals: 0 });

@@ -30,6 +30,7 @@ struct SessionInfo {
     std::int64_t session_id = 0;
     std::string track_name;
     std::string car_name;
+    std::string car_model;  // of all names of the car
     std::int64_t started_at = 0;
     std::int32_t total_laps = 0;
     double best_lap_time = 0;  // seconds
@@ -44,10 +45,10 @@ struct SessionInfo {
 constexpr auto description(Of<SessionInfo>) {
     using S = SessionInfo;
     return record("SessionInfo", field<&S::session_id>(), field<&S::track_name>(), field<&S::car_name>(),
-                  field<&S::started_at>(), field<&S::total_laps>(), field<&S::best_lap_time>(),
-                  field<&S::average_lap_time>(), field<&S::consistency_std_dev>(), field<&S::game>(),
-                  field<&S::session_type>(), field<&S::track_layout>(), field<&S::is_wet>(),
-                  field<&S::is_continued>());
+                  field<&S::car_model>(), field<&S::started_at>(), field<&S::total_laps>(),
+                  field<&S::best_lap_time>(), field<&S::average_lap_time>(), field<&S::consistency_std_dev>(),
+                  field<&S::game>(), field<&S::session_type>(), field<&S::track_layout>(),
+                  field<&S::is_wet>(), field<&S::is_continued>());
 }
 
 // Those whose best clean lap was driven in the wet: their times are not held against others. Of one session

@@ -307,9 +307,8 @@ Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, cons
 }
 
 Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, std::int64_t limit) {
-    auto rows =
-        TRY((db.rows<AppliedSetupIssue, std::optional<bool>>(R"sql(
-        SELECT i.issue_id, i.session_id, s.car_name, s.track_name,
+    auto rows = TRY((db.rows<AppliedSetupIssue, std::optional<bool>>(
+        {"SELECT i.issue_id, i.session_id, s.car_name,", model_of_session, R"sql(, s.track_name,
             CASE s.session_type WHEN 0 THEN 'practice' WHEN 4 THEN 'qualifying' WHEN 10 THEN 'race' END,
             i.applied_at, i.issue_type, i.category, i.affected_area, i.description, i.recommendation,
             i.action_json, i.telemetry_evidence, MAX(0, MIN(i.confidence, 255)), i.applied_to_setup, i.lap_number,
@@ -317,8 +316,8 @@ Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, s
             i.applied_range_min, i.applied_range_max, s.game, 1, 0, '', 0, NULL,
             i.unachievable_at IS NOT NULL AND i.last_skip_reason IS ?2, i.applied_filed
         FROM setup_issues i JOIN sessions s USING (session_id) WHERE i.applied_at IS NOT NULL
-        ORDER BY i.applied_at DESC, i.issue_id DESC LIMIT ?1)sql",
-                                                             at_most(limit), slower_at_matching_fuel)));
+        ORDER BY i.applied_at DESC, i.issue_id DESC LIMIT ?1)sql"},
+        at_most(limit), slower_at_matching_fuel)));
     std::vector<AppliedSetupIssue> issues;
     for (auto& [issue, filed] : rows) issues.emplace_back(std::move(issue)).applied_filed = filed;
     return issues;

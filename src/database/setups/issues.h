@@ -159,7 +159,7 @@ Result<std::vector<IssueAction>> get_issue_actions_applied_in(Database& db, cons
 struct AppliedSetupIssue {
     std::int64_t issue_id = 0;
     std::int64_t session_id = 0;
-    std::string car_name;
+    std::string car_name, car_model;
     std::string track_name;
     std::optional<std::string> session_type;  // practice, qualifying or race
     std::int64_t applied_at = 0;
@@ -190,15 +190,15 @@ struct AppliedSetupIssue {
 constexpr auto description(Of<AppliedSetupIssue>) {
     using R = AppliedSetupIssue;
     return record("AppliedSetupIssue", field<&R::issue_id>(), field<&R::session_id>(), field<&R::car_name>(),
-                  field<&R::track_name>(), field<&R::session_type>(), field<&R::applied_at>(),
-                  field<&R::issue_type>(), field<&R::category>(), field<&R::affected_area>(),
-                  field<&R::description>(), field<&R::recommendation>(), field<&R::action_json>(),
-                  field<&R::telemetry_evidence>(), field<&R::confidence>(), field<&R::applied_to_setup>(),
-                  field<&R::lap_number>(), field<&R::issue_title>(), field<&R::applied_parameter>(),
-                  field<&R::applied_before>(), field<&R::applied_after>(), field<&R::applied_clamped>(),
-                  field<&R::applied_range>(), field<&R::game>(), field<&R::display_scale>(),
-                  field<&R::display_offset>(), field<&R::display_unit>(), field<&R::display_decimals>(),
-                  field<&R::display_part>(), field<&R::taken_back>());
+                  field<&R::car_model>(), field<&R::track_name>(), field<&R::session_type>(),
+                  field<&R::applied_at>(), field<&R::issue_type>(), field<&R::category>(),
+                  field<&R::affected_area>(), field<&R::description>(), field<&R::recommendation>(),
+                  field<&R::action_json>(), field<&R::telemetry_evidence>(), field<&R::confidence>(),
+                  field<&R::applied_to_setup>(), field<&R::lap_number>(), field<&R::issue_title>(),
+                  field<&R::applied_parameter>(), field<&R::applied_before>(), field<&R::applied_after>(),
+                  field<&R::applied_clamped>(), field<&R::applied_range>(), field<&R::game>(),
+                  field<&R::display_scale>(), field<&R::display_offset>(), field<&R::display_unit>(),
+                  field<&R::display_decimals>(), field<&R::display_part>(), field<&R::taken_back>());
 }
 // The newest of all cars and tracks.
 Result<std::vector<AppliedSetupIssue>> list_applied_setup_issues(Database& db, std::int64_t limit);

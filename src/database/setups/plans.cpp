@@ -1,6 +1,7 @@
 #include "database/setups/plans.h"
 
 #include "base/record/json.h"
+#include "database/driving/car_models.h"
 #include "database/setups/advice.h"
 #include "database/setups/issues.h"
 #include "names/games.h"
@@ -23,7 +24,7 @@ constexpr auto description(Of<StoredAction>) {
 }
 
 struct PendingIssue {
-    std::string car, track, game, type, area, category, description, recommendation;
+    std::string car_model, track, game, type, area, category, description, recommendation;
     std::uint8_t confidence = 0;
     std::string action_json;
     bool was_evaluated = false;
@@ -32,8 +33,8 @@ struct PendingIssue {
 };
 constexpr auto description(Of<PendingIssue>) {
     using R = PendingIssue;
-    return record("PendingIssue", field<&R::car>(), field<&R::track>(), field<&R::game>(), field<&R::type>(),
-                  field<&R::area>(), field<&R::category>(), field<&R::description>(),
+    return record("PendingIssue", field<&R::car_model>(), field<&R::track>(), field<&R::game>(),
+                  field<&R::type>(), field<&R::area>(), field<&R::category>(), field<&R::description>(),
                   field<&R::recommendation>(), field<&R::confidence>(), field<&R::action_json>(),
                   field<&R::was_evaluated>(), field<&R::skip_reason>(), field<&R::was_driven_since>());
 }
@@ -84,9 +85,9 @@ using CarOnTrack = std::array<std::string, 3>;  // its game, too
 
 // A car that has had a file on a track will get the next one.
 Result<std::set<CarOnTrack>> cars_with_files(Database& db) {
-    const auto rows = TRY((db.rows<std::string, std::string, std::string>(R"sql(
-        SELECT DISTINCT se.car_name, se.track_name, COALESCE(se.game, '')
-        FROM setup_snapshots sn JOIN sessions se ON se.session_id = sn.session_id)sql")));
+    const auto rows = TRY((db.rows<std::string, std::string, std::string>(
+        {"SELECT DISTINCT", model_of_session, ", s.track_name, COALESCE(s.game, '')",
+         "FROM setup_snapshots sn JOIN sessions s ON s.session_id = sn.session_id"})));
     std::set<CarOnTrack> cars;
     for (const auto& [car, track, game] : rows) cars.insert({car, track, game});
     return cars;
@@ -96,32 +97,33 @@ Result<std::set<CarOnTrack>> cars_with_files(Database& db) {
 
 Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts, std::size_t most_changes,
                                                bool writes_files) {
-    auto issues =
-        TRY(db.rows<PendingIssue>({R"sql(
-        WITH driven AS (
-            SELECT car_name, track_name, game, MAX(started_at) AS last_at FROM sessions s
+    auto issues = TRY(db.rows<PendingIssue>(
+        {"WITH driven AS (SELECT", model_of_session, R"sql(
+                AS car_model, track_name, game, MAX(started_at) AS last_at FROM sessions s
             WHERE (SELECT COUNT(*) FROM laps l WHERE l.session_id = s.session_id AND l.lap_time IS NOT NULL) >= 5
-            GROUP BY car_name, track_name, game)
-        SELECT se.car_name, se.track_name, COALESCE(se.game, ''), i.issue_type, i.affected_area, i.category,
-            i.description, i.recommendation, MAX(0, MIN(i.confidence, 255)), i.action_json,
-            i.evaluated_at IS NOT NULL, i.last_skip_reason, IFNULL(driven.last_at > se.started_at, 0)
-        FROM setup_issues i JOIN sessions se ON se.session_id = i.session_id
-        LEFT JOIN driven ON driven.car_name = se.car_name AND driven.track_name = se.track_name
-            AND driven.game IS se.game
+            GROUP BY 1, 2, 3)
+        SELECT)sql",
+         model_of_session, R"sql(AS model, s.track_name, COALESCE(s.game, ''), i.issue_type,
+            i.affected_area, i.category, i.description, i.recommendation, MAX(0, MIN(i.confidence, 255)),
+            i.action_json, i.evaluated_at IS NOT NULL, i.last_skip_reason,
+            IFNULL(driven.last_at > s.started_at, 0)
+        FROM setup_issues i JOIN sessions s USING (session_id)
+        LEFT JOIN driven ON driven.car_model = model AND driven.track_name = s.track_name
+            AND driven.game IS s.game
         WHERE i.applied_at IS NULL AND i.action_json <> '' AND i.unachievable_at IS NULL
         AND i.superseded_at IS NULL AND)sql",
-                                   issue_rules_are_current, "ORDER BY i.created_at DESC, i.issue_id DESC"}));
+         issue_rules_are_current, "ORDER BY i.created_at DESC, i.issue_id DESC"}));
     const std::set<CarOnTrack> with_files = writes_files ? TRY(cars_with_files(db)) : std::set<CarOnTrack>();
     std::map<CarOnTrack, Draft> drafts;
     for (PendingIssue& issue : issues) {
-        const CarOnTrack of{issue.car, issue.track, issue.game};
+        const CarOnTrack of{issue.car_model, issue.track, issue.game};
         const bool gets_a_file = names::is_setup_export_game(issue.game) && with_files.contains(of);
         drafts.try_emplace(of, Draft{gets_a_file}).first->second.add(std::move(issue));
     }
 
     std::vector<SetupPlan> plans;
     for (auto& [of, draft] : drafts) {
-        const auto& [car, track, game] = of;
+        const auto& [model, track, game] = of;
         const auto translate = [&](auto& advice) {
             advice.description = advice_in_todays_language(texts, advice.description);
             advice.recommendation = advice_in_todays_language(texts, advice.recommendation);
@@ -133,12 +135,14 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
         });
         std::ranges::for_each(draft.awaiting, translate);
         if (changes.empty() && draft.awaiting.empty()) continue;
-        const auto driven_at = TRY(db.first_row<std::int64_t>(R"sql(
-            SELECT COALESCE(MAX(started_at), 0) FROM sessions
-            WHERE car_name = ?1 AND track_name = ?2 AND COALESCE(game, '') = ?3)sql",
-                                                              car, track, game));
-        plans.push_back({car, track, game, draft.gets_a_file ? "export" : "advisory", std::move(changes),
-                         draft.awaiting.size(), driven_at.value_or(0), std::move(draft.awaiting)});
+        const auto driven = TRY((db.first_row<std::string, std::int64_t>(
+            {"SELECT car_name, started_at FROM sessions s WHERE", model_of_session,
+             "= ?1 AND track_name = ?2 AND COALESCE(game, '') = ?3 ORDER BY started_at DESC LIMIT 1"},
+            model, track, game)));
+        if (!driven) continue;  // it has just been deleted
+        const auto& [car, driven_at] = *driven;
+        plans.push_back({car, model, track, game, draft.gets_a_file ? "export" : "advisory",
+                         std::move(changes), draft.awaiting.size(), driven_at, std::move(draft.awaiting)});
     }
     std::ranges::stable_sort(plans, std::greater(), [](const SetupPlan& plan) {
         return std::pair(plan.changes.size(), plan.awaiting_export);

@@ -29,7 +29,7 @@ constexpr auto description(Of<SetupPlanChange>) {
 
 // What the pending issues of a car on a track propose.
 struct SetupPlan {
-    std::string car_name, track_name, game;
+    std::string car_name, car_model, track_name, game;  // the name is that of the last session
     std::string mode;  // export; advisory: no file will come, the driver makes the changes
     std::vector<SetupPlanChange> changes;  // one a lever, the most confident first
     std::uint64_t awaiting_export = 0;     // further levers, whose issues no export has weighed yet
@@ -38,8 +38,8 @@ struct SetupPlan {
 };
 constexpr auto description(Of<SetupPlan>) {
     using R = SetupPlan;
-    return record("SetupPlan", field<&R::car_name>(), field<&R::track_name>(), field<&R::game>(),
-                  field<&R::mode>(), field<&R::changes>(), field<&R::awaiting_export>(),
+    return record("SetupPlan", field<&R::car_name>(), field<&R::car_model>(), field<&R::track_name>(),
+                  field<&R::game>(), field<&R::mode>(), field<&R::changes>(), field<&R::awaiting_export>(),
                   field<&R::last_driven_at>(), field<&R::awaiting>());
 }
 

@@ -204,11 +204,13 @@ Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const
 Result<std::optional<SetupSnapshotRecord>> newest_setup_snapshot(Database& db, std::string_view car,
                                                                  std::string_view track,
                                                                  std::string_view game) {
-    auto snapshots = TRY(read(db, {"SELECT", plain_columns, ",", quad_columns, read_columns, R"sql(
+    auto snapshots = TRY(read(db,
+                              {"SELECT", plain_columns, ",", quad_columns, read_columns, R"sql(
         session_id IN (SELECT CAST(session_id AS TEXT) FROM sessions
-                       WHERE car_name = ?1 AND track_name = ?2 AND COALESCE(game, '') = ?3)
+                       WHERE car_name)sql",
+                               in_list_1, R"sql(AND track_name = ?2 AND COALESCE(game, '') = ?3)
         ORDER BY created_at DESC, id DESC LIMIT 1)sql"},
-                              car, track, game));
+                              TRY(names_of_car(db, car)), track, game));
     return snapshots.empty() ? std::nullopt : std::optional(std::move(snapshots[0]));
 }
 

@@ -1,4 +1,6 @@
 #include "base/texts.h"
+#include "database/driving/car_models.h"
+#include "database/driving/session_history.h"
 #include "database/driving/sessions_and_laps.h"
 #include "database/setups/issues.h"
 #include "database/setups/plans.h"
@@ -187,7 +189,7 @@ protected:
         return get_setup_plans(db, texts, 2, writes_files).value();
     }
 
-    const names::CarName car{"porsche_992_gt3_r"};
+    names::CarName car{"porsche_992_gt3_r"};
     Texts texts{1};
     int filed = 0;
 };
@@ -217,6 +219,23 @@ TEST_F(Plans, show_each_lever_once_and_count_what_no_export_has_weighed) {
     const auto& wing = all[1].changes.at(0);
     EXPECT_EQ(std::tuple(wing.direction, wing.amount, wing.description, wing.held_back),
               std::tuple("increase", 2, "Loose. Hot.", "held"));
+}
+
+TEST_F(Plans, are_for_the_car_whatever_its_livery) {
+    for (const char* livery : {"Penske 2025 #6:WEC", "Penske 2025 #7:WEC"}) {
+        car = {livery};
+        ASSERT_TRUE(remember_car_model(db, car, "Porsche_963 Hypercar"));
+        const std::int64_t evening = session("lmu");
+        write_file(evening);
+        file(evening, increase(filed == 0 ? RearWing : FrontArb));
+    }
+    session("lmu");
+    const auto all = plans();
+    ASSERT_EQ(all.size(), 1);
+    EXPECT_EQ(std::tuple(all[0].awaiting_export, all[0].car_name, all[0].last_driven_at),
+              std::tuple(2, car.display_name(), db.now()));
+    const auto evenings = list_sessions(db, {.without_tips = true}).value();
+    EXPECT_EQ(std::ranges::count(evenings, all[0].car_model, &database::SessionInfo::car_model), 3);
 }
 
 TEST_F(Plans, leave_the_changes_to_a_driver_who_gets_no_file) {

@@ -15,7 +15,7 @@ test.each([
   const [first, second] = setups.get_applied_setup_changes as [Change, Change];
   play({ ...everything, get_applied_setup_changes: [{ ...first, ...more }, second] });
   await settings.start();
-  const combo = { carName: first.car_name, trackName: first.track_name, game: first.game } as never;
+  const combo = { carModel: first.car_model, trackName: first.track_name, game: first.game } as never;
   const { container } = render(Changed, { combo, pending: 0 });
   await expect.poll(() => [...container.querySelectorAll("li")].map((row) => row.textContent?.includes("Dropped: your laps were slower"))).toEqual(dropped);
 });

@@ -21,7 +21,7 @@ test("a folder that takes no setup is named in place of the promise, on its own 
 test("for a car without a base setup nobody is sent to look for one", async () => {
   play({ ...everything, lacks_base_setup: (given) => (given?.car ?? "Ferrari") === "Ferrari" });
   await settings.start();
-  const combo = { trackName: "spa", carName: "Ferrari", game: "acc" };
+  const combo = { trackName: "spa", carName: "Ferrari", carModel: "Ferrari", game: "acc" };
   const { container, rerender } = render(WhereFrom, { game: "acc", combo });
   await expect.poll(() => container.textContent).toContain("no base setup for this car");
   expect(container.textContent).not.toContain("Corvex");

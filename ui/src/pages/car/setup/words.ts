@@ -7,7 +7,7 @@ export type Plan = Answer<"get_setup_plans">[number];
 export type Change = Answer<"get_applied_setup_changes">[number];
 
 export const isOf = (combo: Combo) => (row: Plan | Change) =>
-  row.car_name === combo.carName && row.track_name === combo.trackName && (row.game ?? "") === (combo.game ?? "");
+  row.car_model === combo.carModel && row.track_name === combo.trackName && (row.game ?? "") === (combo.game ?? "");
 
 // A plan calls a lever "front_bump_damper" and a change "bump_slow_front". The first that fits holds.
 const settings = [
