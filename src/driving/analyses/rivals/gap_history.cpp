@@ -14,11 +14,12 @@ constexpr double shortest_span_s = 10;
 
 void GapHistory::follow(const Neighbour& car, double now, double window_s) {
     constexpr float jump_s = 1;
+    constexpr double pause_s = 10;  // in less nobody has been through the pits
     constexpr std::size_t most = 2400;
     if (!samples_.empty()) {
         const Sample last = samples_.back();
         const bool has_jumped = std::fabs(car.gap - last.gap) > jump_s;
-        if (car.id != car_ || now < last.time || has_jumped) samples_.clear();
+        if (car.id != car_ || now < last.time || now - last.time >= pause_s || has_jumped) samples_.clear();
         if (now < last.time)
             log_info("[GAP] session time went backwards ({:.1f}s -> {:.1f}s), restarting gap history",
                      last.time, now);

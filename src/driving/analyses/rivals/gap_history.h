@@ -8,8 +8,9 @@
 
 namespace driving {
 
-// How the gap to one car has gone lately. It begins anew with another car, and when the gap jumps: a car that
-// has gone off and one that has come back tell nothing of the pace.
+// How the gap to one car has gone lately. It begins anew with another car, when the gap jumps, and when
+// nobody has followed it for a while: a car that has gone off, has come back or was in the pits tells nothing
+// of the pace.
 class GapHistory {
 public:
     void follow(const Neighbour& car, double now, double window_s);

@@ -113,4 +113,11 @@ TEST_F(GapCalls, whoever_wants_to_know_more_hears_who_is_near) {
     EXPECT_THAT(drive(&RacePlace::leader, 7, 6, 160), ElementsAre("gap.leader_closing"));
 }
 
+TEST_F(GapCalls, nobody_is_caught_in_the_pits) {
+    config.levels["5"].enabled = true;
+    EXPECT_TRUE(drive(&RacePlace::leader, 9.6F, 9.6F, 110).empty());
+    wait(40);
+    EXPECT_TRUE(drive(&RacePlace::leader, 9, 9, 60).empty());
+}
+
 }
