@@ -81,7 +81,8 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
         fuel.laps = driving::laps_without_litres(live.fuel, live.frame);
         fuel.needs_a_lap = !fuel.laps;
     }
-    if (!fuel.litres || !fuel.burn_per_lap) return fuel;  // how long a usual car's would last is no fact
+    // Behind his out lap the game itself may know. How long a usual car's would last is no fact.
+    if (!fuel.litres || live.fuel.best_known().source == "baseline") return fuel;
     const auto reach = driving::shown_reach(live.fuel, fuel.litres, live.frame);
     if (reach && is_reading(reach->laps)) {
         fuel.laps = reach->laps;

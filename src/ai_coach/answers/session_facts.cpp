@@ -249,12 +249,39 @@ void add_lessons(Summary& facts, const VoiceCommand& question, const Stored& sto
     }
 }
 
+void add_facts_of_now(Summary& facts, const LiveFacts& live, const Texts& texts) {
+    if (live.game && !live.frame.is_empty()) {
+        const names::Game& game = names::game(*live.game);
+        facts.penalty = penalty_text(live.frame, game, texts);
+        facts.damage = damage_text(live.frame, game, texts);
+        facts.rain = rain_text(live.frame, texts);
+    }
+    add_live_facts(facts, live);
+}
+
+// Who waits for his first stint has driven nothing yet that could be stored, and his race is on.
+std::optional<Summary> race_of_team_mate(const FactSources& from) {
+    const auto frame = from.last_frame.get()->frame;
+    if (!frame || frame->is_empty() || !frame->is_out_of_car() || !frame->session.is_race())
+        return std::nullopt;
+    const auto driving = seen_from_outside(*from.coaching.driving.get(), *frame);
+    const auto fuel = from.coaching.fuel.get();
+    const auto game = names::game_id_from_str(from.settings()->telemetry.selected_game);
+    Summary facts{.is_in_imperial_units = in_imperial_units(from),
+                  .time_of_day = time_of_day(from.clock.wall_now()),
+                  .track = frame->track,
+                  .session = session_label(frame->session)};
+    add_facts_of_now(facts, {*frame, *driving, *fuel, game, false}, from.texts);
+    return facts;
+}
+
 }
 
 Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, const VoiceCommand& question) {
     // In the menus the last one still is what he asks about.
     const auto driven = from.rows.session.get(), session = driven ? driven : from.rows.last_session.get();
-    if (!session) return std::nullopt;
+    if (!session)  // an order to the car is stored with one
+        return question.kind == VoiceCommand::Kind::electronics ? std::nullopt : race_of_team_mate(from);
     Stored stored{.reader = from.reader, .session = *session};
     const auto stats = TRY(stored.read("session stats", database::get_session_stats, *session));
     stored.track = {stats.track_name};
@@ -282,13 +309,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
                   .training = training_text(*from.coaching.training_plan.get())};
     TRY(add_laps(facts, stored, live, history));
     if (question.kind == VoiceCommand::Kind::free_form) facts.setup = known_of_setup(from, stored);
-    if (live.game && !frame->is_empty()) {
-        const names::Game& game = names::game(*live.game);
-        facts.penalty = penalty_text(*frame, game, from.texts);
-        facts.damage = damage_text(*frame, game, from.texts);
-        facts.rain = rain_text(*frame, from.texts);
-    }
-    add_live_facts(facts, live);
+    add_facts_of_now(facts, live, from.texts);
     if (question.kind == VoiceCommand::Kind::corner)
         facts.corner = corner_passes(stored, live, question.corner);
     add_lessons(facts, question, stored, *frame, from, is_wet);

@@ -38,7 +38,7 @@ struct FactSources {
     const Clock& clock;
 };
 
-// None without a session.
+// None without a session, his own or a race that a team-mate has begun.
 [[nodiscard]] Result<std::optional<SessionSummary>> gather_facts(const FactSources& from,
                                                                  const VoiceCommand& question);
 

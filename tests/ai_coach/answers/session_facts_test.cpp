@@ -247,6 +247,20 @@ TEST_F(SessionFacts, of_a_race_that_a_team_mate_drives_on) {
     EXPECT_THAT(now.race_strategy, testing::Not(HasSubstr("Pit window"))) << "of his own stint";
 }
 
+TEST_F(SessionFacts, of_a_race_before_his_own_first_stint) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.total_race_laps = 30;
+    frame.opponents.player_position = 3;
+    frame.opponents.player_lap = 20;
+    frame.fuel_estimated_laps = 4.4F;
+    frame.game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    EXPECT_EQ(facts()->place.value().position, 3);
+    EXPECT_EQ(facts()->to_go.laps, 11);
+    EXPECT_THAT(answer({fuel}), HasSubstr("4 laps")) << "as the game reckons";
+    EXPECT_EQ(answer({status}), texts.translate("voice.no_lap_yet"));
+    EXPECT_EQ(answer({electronics}), texts.translate("session.none_active"));
+}
+
 TEST_F(SessionFacts, in_the_garage_know_that_he_was_beaten) {
     frame.session.session_type = telemetry::session_type::qualifying;
     frame.opponents.player_position = 1;
