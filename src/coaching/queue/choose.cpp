@@ -87,12 +87,10 @@ void preempt_current_line(QueueCore& queue, double now) {
     if (!queue.current || queue.current->line.priority == Priority::critical) return;
     const CoachingMessage& line = queue.current->line;
     const CoachingMessage* waiting = first_deliverable(queue, now);
-    if (!waiting) waiting = due_dynamic_line(queue, now);
     if (!waiting || waiting->priority >= line.priority || is_worn_out(queue, *waiting, now)) return;
     if (has(line, Trait::introduction) && is_setup_notification(*waiting)) return;
     const bool goes_first = is_segment_line(line) && !queue.current->heard
-                            && waiting->priority <= Priority::high
-                            && (is_pb_line(*waiting) || is_dynamic_line(*waiting));
+                            && waiting->priority <= Priority::high && is_pb_line(*waiting);
     if (!cannot_wait(*waiting) && !goes_first) return;
     log_info("[COACHING] Preempted {} message for a waiting {}: {}", name_of(line.priority),
              name_of(waiting->priority), quote(line));

@@ -52,14 +52,8 @@ void add_dynamic_line(QueueCore& queue, CoachingMessage line) {
     queue.dynamic.push_back(std::move(line));
 }
 
-const CoachingMessage* due_dynamic_line(const QueueCore& queue, double now) {
-    return !queue.dynamic.empty() && has_its_moment(queue, queue.dynamic.front(), now)
-               ? &queue.dynamic.front()
-               : nullptr;
-}
-
 std::optional<CoachingMessage> take_dynamic_line(QueueCore& queue, double now) {
-    if (!due_dynamic_line(queue, now)) return std::nullopt;
+    if (queue.dynamic.empty() || !has_its_moment(queue, queue.dynamic.front(), now)) return std::nullopt;
     CoachingMessage line = std::move(queue.dynamic.front());
     queue.dynamic.erase(queue.dynamic.begin());
     // What is said while the segment loop has nothing to say takes nothing from it.

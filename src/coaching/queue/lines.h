@@ -76,8 +76,6 @@ void offer_held_lines_again(QueueCore& queue, double now);
 // dynamic_lines.cpp: the lines of the modules wait for a gap that the segment loop leaves.
 void add_dynamic_line(QueueCore& queue, CoachingMessage line);
 [[nodiscard]] std::optional<CoachingMessage> take_dynamic_line(QueueCore& queue, double now);
-[[nodiscard]] const CoachingMessage* due_dynamic_line(const QueueCore& queue,
-                                                      double now);  // which that would take
 
 // personal_best_lines.cpp: a new best lap, announced while the segment loop runs. Only the newest counts.
 [[nodiscard]] bool is_pb_line(const CoachingMessage& line);

@@ -75,7 +75,7 @@ struct SegmentLoop : testing::Test {
         now += tick_s;
         car_m += 50 * tick_s;
         if (now >= silent_at) coach.voice.idle = true;
-        std::optional<SpokenLine> next;
+        const std::optional<SpokenLine> on_its_way = std::exchange(next, {});
         std::optional<PresynthesisLine> waiting;
         queue.with([&](MessageQueue& q) {
             q.situation.frame_at = now;
@@ -84,8 +84,13 @@ struct SegmentLoop : testing::Test {
             next = hand_over(q, "F2");
             if (makes_speech_ahead) waiting = next_presynthesis_line(q, "F2");
         });
-        if (next) speak_line(*next, queue, speak, coach.clock);
+        if (on_its_way) speak_line(*on_its_way, queue, speak, coach.clock);
         if (waiting) presynthesize_line(*waiting, queue, synthesize);
+    }
+    // The voice speaks a tick after it was asked to.
+    void begin_line() {
+        tick();
+        tick();
     }
     void explain(bool on) {
         queue.lock()->apply_settings({.explain_the_why = on, .levels = settings::first_coaching_levels()});
@@ -136,6 +141,7 @@ struct SegmentLoop : testing::Test {
     Guarded<MessageQueue> queue{std::in_place, words, coach.log, coach.voice, coach.tips.first};
 
     double now = 100, car_m = 0, silent_at = 0;
+    std::optional<SpokenLine> next;  // that the voice is asked for
     std::vector<std::string> heard;
     static double seconds(const std::string& text) { return 0.06 * static_cast<double>(text.size()); }
     Speaker speak = fake_speaker([this](const std::string& text) {
@@ -274,6 +280,17 @@ TEST_F(SegmentLoop, yields_a_corner_to_a_line_of_another_module) {
     EXPECT_EQ(log.count("[LOOP] CVX-6325 loop yields segment=2 epoch=4"), 1U);
 }
 
+// Once its line is offered, a corner is no longer in the plan.
+TEST_F(SegmentLoop, does_not_yield_a_corner_whose_line_is_about_to_be_heard) {
+    drive_to(2830);
+    queue.lock()->open_corner_plan({{.segment = 2, .lap_epoch = 4, .approach = {4, 3000}, .speech_s = 1}});
+    offer({.priority = Priority::high, .category = "sector_feedback", .text = "Sector two was good."});
+    EXPECT_THAT(drive_to(2850), IsEmpty());
+    EXPECT_TRUE(offer(before_corner(2, "Brake later.")));
+    queue.lock()->open_corner_plan({});
+    EXPECT_THAT(drive_to(3600), ElementsAre("Brake later.", "Sector two was good."));
+}
+
 TEST_F(SegmentLoop, how_the_corner_went_comes_before_a_line_of_another_module) {
     drive_to(1210);
     offer({.priority = Priority::medium, .category = "sector_feedback", .text = "Sector two was good."});
@@ -354,7 +371,7 @@ TEST_F(SegmentLoop, a_line_counts_when_it_was_heard) {
     speak.play = [](const Sound&, const std::optional<Sender<bool>>& played) { return played->send(false); };
     drive_to(850);
     offer(before_corner(1, "Brake later."));
-    tick();
+    begin_line();
     EXPECT_EQ(coach.last_reason(), "loop_audio_unacknowledged");
     EXPECT_THAT(queue.lock()->segment_loop.memory.heard, IsEmpty());
 }
@@ -364,7 +381,7 @@ TEST_F(SegmentLoop, a_line_counts_when_it_can_only_be_read) {
         speak.synthesize = [&](const SpokenLine&) -> Result<Sound> { return fail_with(why, "no sound"); };
         begin_at(850);
         offer(before_corner(1, "Brake later."));
-        tick();
+        begin_line();
         const bool is_read = why == no_voice;
         const QueueCore& core = core_of(*queue.lock());
         EXPECT_EQ(core.current.has_value(), is_read) << why;
@@ -421,7 +438,7 @@ TEST_F(SegmentLoop, a_line_that_turns_out_too_long_for_its_corner_is_not_begun) 
     speak.synthesize = [](const SpokenLine&) { return sound_of_text(std::string(200, 'a')); };
     drive_to(850);
     offer(before_corner(1, "Brake later."));
-    tick();
+    begin_line();
     EXPECT_THAT(heard, IsEmpty());
     EXPECT_EQ(coach.last_reason(), "loop_decode_approach_refused");
     EXPECT_TRUE(coach.voice.idle && !coach.voice.line_in_flight);
@@ -434,7 +451,7 @@ TEST_F(SegmentLoop, a_line_whose_sound_takes_very_long_is_still_held_against_its
     };
     drive_to(850);
     offer(before_corner(1, "Brake later."));
-    tick();
+    begin_line();
     EXPECT_THAT(heard, IsEmpty());
 }
 
