@@ -73,7 +73,7 @@ struct Table {
     Phrases question_words, question_parts, corner_words;
     Phrases pressure_stems;  // in a question about tires
     Phrases advice_stems;    // "how do I get", "why", "which tires"; "ça tire" is French and means none
-    Phrases numbers;         // from one on
+    std::vector<Phrases> numbers;  // in each language from one on
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
     std::vector<Aid> aids;
@@ -95,6 +95,8 @@ const Table& table() {
         Table found = read.value_or(Table{});
         for (Phrases* stems : {&found.pressure_stems, &found.advice_stems})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
+        for (Phrases& numbers : found.numbers)
+            std::ranges::transform(numbers, numbers.begin(), normalize_for_matching);
         for (std::vector<Row>* rows : {&found.quick_questions, &found.keywords})
             for (Row& row : *rows)
                 std::ranges::transform(row.phrases, row.phrases.begin(), normalize_for_matching);
@@ -137,8 +139,7 @@ std::string with_joined_letters(const Words& said) {
 
 // A mark between them ends the negation: "No, more tc!" is an order.
 bool is_negated(std::string_view before) {
-    const std::string with_plain_marks = replace_all(before, "’", "'");
-    const Words said = words(with_plain_marks);
+    const Words said = words(before);
     const auto last = std::find_if(said.rbegin(), said.rend(),
                                    [](auto word) { return !is_one_of(word, table().before_orders); });
     return last != said.rend() && is_one_of(*last, table().negations);
@@ -153,7 +154,8 @@ bool holds_order(std::string_view text, std::string_view order) {
     return false;
 }
 
-std::optional<AidStep> aid_step(std::string_view text) {
+std::optional<AidStep> aid_step(const Words& said) {
+    const std::string text = replace_all(with_joined_letters(said), "’", "'");
     const std::string bare = normalize_for_matching(text);
     for (const Aid& aid : table().aids)
         for (const std::string& name : aid.names)
@@ -185,10 +187,11 @@ bool has_any(const Phrases& stems, std::string_view padded) {
 // A number in words must end what is said: neither "turn one up" nor "turn twenty one" asks for a corner.
 std::optional<std::uint64_t> number_of(std::string_view word, bool is_last) {
     const std::string bare = normalize_for_matching(word);
-    const Phrases& numbers = table().numbers;
-    const auto found = std::ranges::find(numbers, bare);
-    if (found != numbers.end() && (is_last || !word.ends_with(bare)))
-        return static_cast<std::uint64_t>(found - numbers.begin()) + 1;
+    for (const Phrases& numbers : table().numbers) {
+        const auto found = std::ranges::find(numbers, bare);
+        if (found != numbers.end() && (is_last || !word.ends_with(bare)))
+            return static_cast<std::uint64_t>(found - numbers.begin()) + 1;
+    }
     return number_from<std::uint64_t>(bare);
 }
 
@@ -245,7 +248,7 @@ VoiceCommand match_voice_command(std::string_view text) {
     const Words said = words(text);
     const std::string padded = " " + normalize_for_matching(text) + " ";
     // "Should I raise tc?" changes nothing.
-    if (const auto step = aid_step(with_joined_letters(said)); step && !is_question(text, said))
+    if (const auto step = aid_step(said); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
         const bool answers_with_figures = quick->kind == Kind::tires || quick->kind == Kind::fuel;

@@ -94,6 +94,32 @@ TEST(Phrases, are_those_of_drivers_in_six_languages) {
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
 }
 
+TEST(Phrases, of_corners_and_aids_are_understood_in_every_language) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Wie war Kurve fünf?", "How is my Turn 5?"},
+        {"¿Cómo es la curva 12?", "How is my Turn 12?"},
+        {"Virage dix-sept ?", "How is my Turn 17?"},
+        {"Gib mir mehr TC.", "More TC."},
+        {"ABS runter", "Less ABS."},
+        {"Baja el control de tracción", "Less TC."},
+        {"Más ABS y menos TC", "Less TC."},
+        {"J'ai besoin de plus de TC", "More TC."},
+        {"Moins d’ABS.", "Less ABS."},
+        {"Alza il TC!", "More TC."},
+        {"Preciso de mais ABS", "More ABS."},
+        {"एबीएस कम करो", "Less ABS."},
+        {"Ich brauche nicht noch mehr TC", "ich brauche nicht noch mehr tc"},
+        {"No me des más TC", "no me des más tc"},
+        {"Il n'y a plus d'ABS", "il n'y a plus d'abs"},
+        {"Pas besoin de plus de TC", "pas besoin de plus de tc"},
+        {"Non ho più TC", "non ho più tc"},
+        {"Não preciso de mais TC", "não preciso de mais tc"},
+        {"Soll ich mehr TC nehmen", "soll ich mehr tc nehmen"},
+    };
+    for (const auto& [said, meant] : cases)
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
+}
+
 // What a real speech model has written of them
 TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
     const std::pair<const char*, const char*> cases[] = {
