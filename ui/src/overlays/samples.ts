@@ -23,8 +23,6 @@ function onTrack(lap_distance: number) {
 }
 const event = (id: number, event_type: RaceEventKind, driver2: string | null, detail: string | null) =>
   ({ id, event_type, timestamp: `00:3${id}:12`, priority: "medium", driver1: names[id]!, driver2, detail, car_index: id });
-const change = (priority: number, recommendation: string, issue: string, delta_value: number) =>
-  ({ category: "balance", priority, recommendation, issue, delta_value });
 
 // A moment of a race, for the gallery and for arranging overlays without a game
 export const samplesIn = (find: (key: string) => string | undefined): Feeds => ({
@@ -72,7 +70,9 @@ export const samplesIn = (find: (key: string) => string | undefined): Feeds => (
   },
   setup_engineer: {
     health: 72,
-    recommendations: [1, -2, 0.4].map((by, at) => change(at + 1, find(`sample.change_${at + 1}`)!, find(`sample.why_${at + 1}`)!, by)),
+    recommendations: [1, 2, 3].map((priority) => ({
+      category: "balance", priority, recommendation: find(`sample.change_${priority}`)!, issue: find(`sample.why_${priority}`)!, delta_value: null,
+    })),
   },
   track_map: {
     // Cars that no tower lists have driven the outline.
