@@ -5,7 +5,7 @@ import { play } from "../../bridge/recorded";
 import { ownSamples } from "../../parts/along";
 import { cornerName, secondsOf } from "../../parts/figures";
 import { texts } from "../../state/texts.svelte";
-import { against, allCorners, bestPasses, compared, cornersByLoss, type Delta, stretches } from "./lap/compared";
+import { against, allCorners, bestPasses, byCause, compared, cornersByLoss, type Delta, stretches } from "./lap/compared";
 import { topicOf } from "./progress/topic";
 import { adviceFor, coachedCorner, cornerSaid, cornersOf, type Report, spreadOf, usualLoss } from "./session/report";
 
@@ -69,6 +69,20 @@ test("time lost under braking is the loss of the corner ahead", () => {
   const points = [[0, 0], [850, 0], [950, 0.3], [2000, 0.3]].map(([distance, cumulative_delta]) => ({ distance, cumulative_delta }));
   const corners = [{ name: "T1", start_m: 200, end_m: 300 }, { name: "T2", start_m: 1000, end_m: 1100 }];
   expect(stretches({ points } as Delta, corners).map(({ lost }) => lost)).toEqual([0, 0.3]);
+});
+
+test.each([
+  ["too slowly through the first corner", [200, 70, 75, 150], [2.3, 0, 0, 0.1]],
+  ["slowly all along", [180, 70, 75, 150], [0.9, 0.8, 0.6, 0.1]],
+  ["a mistake in the second corner", [200, 90, 75, 150], [0.9, 1.4, 0, 0.1]],
+])("what each corner of a chicane cost: %s", (_, speeds, lost) => {
+  const corners = [200, 300, 400, 1000].map((start_m, n) => ({ name: `T${n + 1}`, start_m, end_m: start_m + 100 }));
+  const at = (distance: number, cumulative_delta: number, speed_current = 0, speed_pb = 0) => ({ distance, cumulative_delta, speed_current, speed_pb });
+  const points = [
+    at(0, 0, speeds[0], 200), at(250, 0.3), at(300, 0.9, speeds[1], 90), at(350, 1.5), at(400, 1.7, speeds[2], 90), at(450, 2.2),
+    at(800, 2.3, speeds[3], 150), at(1100, 2.4),
+  ];
+  expect(byCause({ points } as Delta, corners).map((piece) => Number(piece.lost.toFixed(3)))).toEqual(lost);
 });
 
 test("a mistake that the best lap has, too, still costs against a better pass through the corner", () => {

@@ -6,22 +6,17 @@ import { report } from "../../../../pictures/review";
 import { play } from "../../../bridge/recorded";
 import { settings } from "../../../state/settings.svelte";
 import Advice from "./Advice.svelte";
-import { slowExitBefore } from "./compared";
 
-const [before, piece] = [
-  { name: "Les Combes", at: 2300, from: 2000, to: 2500, lost: 0.2, lostOnEntry: 0.1 },
-  { name: "Bruxelles", at: 3000, from: 2500, to: 3500, lost: 0.9, lostOnEntry: 0.7 },
-];
-const exitAt = (speed: number) => slowExitBefore({ trace: [{ d: 2500, speed }], reference: [{ d: 2500, speed: 110 }] } as never, [piece, before], piece);
+const piece = { name: "Bruxelles", at: 3000, from: 2500, to: 3500, lost: 0.9, lostOnEntry: 0.7 };
 
 test.each([
-  ["what the coach says there", 4, 110, "Bruxelles Get on the throttle earlier out of Bruxelles."],
-  ["a slow exit of the corner before", 4, 93, "Les Combes Brake ten metres later into Les Combes."],
-  ["a spin", 2, 110, "Bruxelles Spin"],
-])("why a corner cost time: %s", async (_, lap_id, speed, answer) => {
+  ["what the coach says there", 4, {}, "Bruxelles Get on the throttle earlier out of Bruxelles."],
+  ["what he says of a corner that it is paid for in", 4, { name: "Malmedy", from: 2450 }, "Bruxelles Get on the throttle earlier out of Bruxelles."],
+  ["a spin", 2, {}, "Bruxelles Spin"],
+])("why a corner cost time: %s", async (_, lap_id, other, answer) => {
   play(everything);
   await settings.start();
   const lap = report.laps.find((each) => each.lap_id === lap_id);
-  const { container } = render(Advice, { report, lap, piece, exit: exitAt(speed) } as never);
+  const { container } = render(Advice, { report, lap, piece: { ...piece, ...other } } as never);
   expect(container.textContent.trim()).toBe(answer);
 });

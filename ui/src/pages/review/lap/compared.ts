@@ -169,12 +169,26 @@ export function stretches(delta: Delta, corners: CornerName[]) {
 export type Piece = ReturnType<typeof stretches>[number];
 export const wasLostOnEntry = ({ lost, lostOnEntry }: Piece) => lostOnEntry > lost / 2;
 
-// Where the next corner is near, a slow exit is paid for on the way into that: then the piece before it.
-export function slowExitBefore({ trace, reference }: Pick<Compared, "trace" | "reference">, pieces: Piece[], piece: Piece) {
-  const noticeable = 0.05; // of the speed
-  const [speed = 0, best = 0] = [trace, reference].map((samples) => sampleAt(samples, piece.from)?.speed);
-  const isSlow = speed > 0 && speed < best * (1 - noticeable);
-  return isSlow && wasLostOnEntry(piece) ? pieces.find(({ to }) => to === piece.from) : undefined;
+// Where the next corners are near, as in a chicane, a slow exit is paid for on the way into them. That time counts for the
+// corner that was left too slowly. Who arrives slowly already is slow for another reason.
+export function byCause(delta: Delta, corners: CornerName[]): Piece[] {
+  const [noticeable, most] = [0.05, 2]; // of the speed; corners behind one
+  const isSlow = (distance: number) => {
+    const { speed_current, speed_pb } = delta.points[placeOf(delta.points, (point) => point.distance, distance)]!;
+    return speed_current < speed_pb * (1 - noticeable);
+  };
+  let cause: Piece | undefined;
+  let behind = 0;
+  return stretches(delta, corners).map((piece) => {
+    const { from, to, lost, lostOnEntry } = piece;
+    if (cause && behind < most && lost > 0 && wasLostOnEntry(piece) && isSlow(from)) {
+      Object.assign(cause, { to, lost: cause.lost + lost, lostOnEntry: cause.lostOnEntry + lostOnEntry });
+      ++behind;
+      return { ...piece, lost: 0, lostOnEntry: 0 };
+    }
+    [cause, behind] = [isSlow(from) ? undefined : piece, 0];
+    return piece;
+  });
 }
 
 // The corners of a session with what each cost in its last laps that count, in the same pieces as on the page Lap, and
@@ -190,13 +204,13 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
     ...laps.map((lap) => deltaOf(report, lap)),
   ]);
   const driven = deltas.flatMap((delta, n) =>
-    delta ? [{ pieces: stretches(delta, allCorners(named, report)), isBest: laps[n]!.lap_time < delta.pb_lap_time }] : [],
+    delta ? [{ pieces: byCause(delta, allCorners(named, report)), isBest: laps[n]!.lap_time < delta.pb_lap_time }] : [],
   );
   if (driven.length <= laps.length / 2) return corners;
   return driven[0]!.pieces
-    .flatMap(({ name, at, from, to }, n) => {
+    .flatMap(({ name, at, from }, n, pieces) => {
       const [corner] = corners
-        .filter(({ distance }) => distance >= from && distance < to)
+        .filter(({ distance }) => distance >= from && distance < (pieces[n + 1]?.from ?? Infinity))
         .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
       // All are held against the best lap, and that one against the next best: what it gained there, the other one lost.
       const lost = driven.map(({ pieces, isBest }) => (isBest ? 0 : pieces[n]!.lost));
