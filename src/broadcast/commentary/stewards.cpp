@@ -19,6 +19,9 @@ std::optional<PenaltyCode> code_of(std::string_view command) {
     return command.starts_with("time_") ? std::optional(PenaltyCode::time) : std::nullopt;
 }
 
+// Begins the id of what takes a penalty back; the penalty's own follows.
+constexpr std::string_view withdrawal_of = "withdrawn-";
+
 std::string_view bare_number(std::string_view race_number) {
     race_number = trim(race_number);
     return race_number.starts_with('#') ? race_number.substr(1) : race_number;
@@ -41,7 +44,9 @@ void Stewards::penalty_published(const broadcast::PenaltyEvent& penalty) {
     if (std::ranges::count(known_ids_, penalty.id) > 0) return;
     known_ids_.push_back(penalty.id);
     if (known_ids_.size() > most) known_ids_.pop_front();
-    if (const auto code = code_of(penalty.command))
+    if (penalty.id.starts_with(withdrawal_of))
+        withdrawn_.insert(penalty.id.substr(withdrawal_of.size()));
+    else if (const auto code = code_of(penalty.command))
         new_.push_back({penalty.id, std::string(bare_number(penalty.race_number)), *code});
 }
 
@@ -51,7 +56,7 @@ void Stewards::penalties_polled(const broadcast::PollResponse& answer, Instant n
         const std::chrono::milliseconds age{saturated<std::int32_t>(static_cast<double>(answer.server_ts_ms)
                                                                     - static_cast<double>(penalty.ts_ms))};
         const auto code = code_of(penalty.command);
-        if (age <= news_for)
+        if (age <= news_for || penalty.id.starts_with(withdrawal_of))
             penalty_published(penalty);
         else if (code >= PenaltyCode::time || (code && std::ranges::count(known_ids_, penalty.id) == 0))
             lasting_.try_emplace(penalty.id, std::string(bare_number(penalty.race_number)), *code, now - age);
@@ -67,23 +72,37 @@ void Stewards::apply_lasting(const RaceFacts& facts) {
         if (penalty.given_at < since_ || facts.at - penalty.given_at >= session_age) continue;
         const overlays::Car* car = only_car_with(facts.field, penalty.race_number);
         if (!car) continue;
+        const bool is_first_sight = !std::exchange(penalty.car, car_index(*car));
         if (penalty.code == PenaltyCode::time)
             time_added_.insert(*car_index(*car));
         else if (penalty.code == PenaltyCode::disqualified)
             disqualified_.insert(*car_index(*car));
-        else if (!std::exchange(penalty.is_taken_over, true) && facts.at - penalty.given_at < hardly_served)
-            take_over(*car, penalty.code);
+        else if (is_first_sight && facts.at - penalty.given_at < hardly_served)
+            take_over(*car, id, penalty.code);
     }
+}
+
+// Whatever else he was given is applied anew.
+void Stewards::take_back_withdrawn() {
+    std::erase_if(lasting_, [&](const auto& each) {
+        const auto& [id, penalty] = each;
+        if (!withdrawn_.contains(id)) return false;
+        if (penalty.car)
+            (penalty.code == PenaltyCode::time ? time_added_ : disqualified_).erase(*penalty.car);
+        return true;
+    });
+    std::erase_if(penalties_, [&](const Penalty& penalty) { return withdrawn_.contains(penalty.id); });
 }
 
 void Stewards::step(const RaceFacts& facts) {
     for (const New& penalty : std::exchange(new_, {})) {
         const overlays::Car* car = only_car_with(facts.field, penalty.race_number);
         if (!car) continue;
-        give(*car, penalty.code);
+        give(*car, penalty);
         if (penalty.code >= PenaltyCode::time)
             lasting_.try_emplace(penalty.id, penalty.race_number, penalty.code, facts.at);
     }
+    take_back_withdrawn();
     apply_lasting(facts);
 
     const auto& finished = facts.memory.session.finish.finished();
@@ -118,20 +137,20 @@ void Stewards::new_session(bool was_joined) {
     time_added_.clear();
 }
 
-void Stewards::give(const overlays::Car& car, PenaltyCode code) {
+void Stewards::give(const overlays::Car& car, const New& penalty) {
     const std::uint16_t index = *car_index(car);
     const auto standing = std::ranges::find(penalties_, index, &Penalty::car);
-    const Penalty given{.driver = car.name, .car = index, .code = code};
+    const Penalty given{.id = penalty.id, .driver = car.name, .car = index, .code = penalty.code};
     if (standing == penalties_.end())
         penalties_.push_back(given);
-    else if (code != PenaltyCode::time)
+    else if (penalty.code != PenaltyCode::time)
         *standing = given;
 }
 
-void Stewards::take_over(const overlays::Car& car, PenaltyCode code) {
+void Stewards::take_over(const overlays::Car& car, const std::string& id, PenaltyCode code) {
     const std::uint16_t index = *car_index(car);
     if (std::ranges::count(penalties_, index, &Penalty::car) == 0)
-        penalties_.push_back({.driver = car.name, .car = index, .code = code, .is_news = false});
+        penalties_.push_back({.id = id, .driver = car.name, .car = index, .code = code, .is_news = false});
 }
 
 void Stewards::time_penalties_told() {

@@ -13,7 +13,7 @@ namespace commentary {
 class Stewards {
 public:
     struct Penalty {
-        std::string driver;
+        std::string id, driver;
         std::uint16_t car = 0;
         PenaltyCode code = {};
         bool seen_on_track = false, being_served = false;
@@ -36,10 +36,6 @@ public:
     void new_game(Instant now) { since_ = now; }  // its cars are others, whatever their numbers
 
 private:
-    void give(const overlays::Car& car, PenaltyCode code);
-    void take_over(const overlays::Car& car, PenaltyCode code);
-    void apply_lasting(const RaceFacts& facts);
-
     struct New {
         std::string id, race_number;
         PenaltyCode code = {};
@@ -49,11 +45,17 @@ private:
         std::string race_number;
         PenaltyCode code = {};
         Instant given_at;
-        bool is_taken_over = false;
+        std::optional<std::uint16_t> car = {};  // once he was seen
     };
+    void give(const overlays::Car& car, const New& penalty);
+    void take_over(const overlays::Car& car, const std::string& id, PenaltyCode code);
+    void take_back_withdrawn();
+    void apply_lasting(const RaceFacts& facts);
+
     Instant since_ = Instant::min();  // the game runs
     std::deque<std::string> known_ids_;
     std::vector<New> new_;
+    std::set<std::string> withdrawn_;         // ids of penalties
     std::map<std::string, Lasting> lasting_;  // by id; of earlier sessions, too
     std::vector<Penalty> penalties_;
     std::set<std::uint16_t> disqualified_, time_added_;

@@ -525,6 +525,40 @@ TEST_F(Calls, remember_who_is_disqualified_behind_a_gap) {
     EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
 }
 
+TEST_F(Calls, forget_a_disqualification_that_is_withdrawn) {
+    start_race();
+    for (const std::int32_t id : {2, 3}) car(id).car_number = std::to_string(id);
+    run_until(200);
+    const auto publish = [&](const char* id, const char* command) {
+        calls.penalty_published({.id = id, .race_number = "2", .command = command});
+        run_until(now() + 5);
+        return calls.disqualified().value_or(std::set<std::int32_t>{-1});
+    };
+    using testing::ElementsAre, testing::IsEmpty;
+    EXPECT_THAT(publish("a", "disqualified"), ElementsAre(2));
+    EXPECT_THAT(publish("b", "disqualified"), ElementsAre(2));
+    EXPECT_THAT(publish("withdrawn-a", "warning"), ElementsAre(2)) << "the other steward's stands";
+    EXPECT_THAT(publish("withdrawn-b", "warning"), IsEmpty());
+
+    // A page that is loaded anew asks for the whole evening, as does a program that has just started.
+    const auto polled = [](std::string id, std::int64_t ts_ms, std::string race_number, std::string command) {
+        return broadcast::PenaltyEvent{.id = std::move(id),
+                                       .ts_ms = ts_ms,
+                                       .race_number = std::move(race_number),
+                                       .command = std::move(command)};
+    };
+    run_until(240);
+    calls.penalties_polled(
+        {.penalties = {polled("a", 960'000, "2", "disqualified"), polled("c", 960'000, "3", "disqualified"),
+                       polled("withdrawn-a", 970'000, "2", "warning"),
+                       polled("withdrawn-c", 970'000, "3", "warning")},
+         .server_ts_ms = 1'000'000},
+        race.clock.now());
+    run_until(250);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(IsEmpty()));
+    EXPECT_THAT(publish("d", "disqualified"), ElementsAre(2)) << "given again";
+}
+
 TEST_F(Calls, know_who_had_a_penalty_to_serve_before_the_program_started) {
     start_race();
     for (const std::int32_t id : {2, 3}) car(id).car_number = std::to_string(id);

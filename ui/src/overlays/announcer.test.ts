@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 import type { PenaltyEvent, RaceEvent } from "../bridge/contract";
-import { Announcer, RoomLog } from "./announcer";
+import { Announcer, RoomLog, withdrawalOf } from "./announcer";
 import { raceNumberOf } from "./field";
 import { samplesIn } from "./samples";
 
@@ -53,6 +53,28 @@ test("one penalty that two stewards give at once is one, and two from one stewar
   room.take({ penalties: cases, server_ts_ms: 41_000 });
   expect(room.take({ penalties: [penalties[1]!], server_ts_ms: 42_000 })).toEqual([]);
   expect(room.penalties.map(({ ts_ms }) => ts_ms)).toEqual([100, 150, 160, 9000, 40_000]);
+});
+
+test("a penalty that is withdrawn is gone, and may be given again", () => {
+  const room = new RoomLog();
+  const takesBack = (event: PenaltyEvent, ts_ms: number) => ({ ...event, id: withdrawalOf(event.id), command: "warning", ts_ms });
+  const standing = () => room.penalties.map(({ id }) => id);
+  const [slip, again, other] = [given("dsq-1-anna", 1000), given("dsq-2-anna", 9000), given("dt-3-anna", 2000, "time_5")];
+  room.take({ penalties: [slip, other], server_ts_ms: 3000 });
+  const withdrawn = takesBack(slip, 4000);
+  expect(room.take({ penalties: [withdrawn], server_ts_ms: 5000 })).toEqual([withdrawn]);
+  expect(standing()).toEqual([other.id]);
+  expect(room.take({ penalties: [slip, withdrawn, again], server_ts_ms: 9000 })).toEqual([again]);
+  expect(standing()).toEqual([other.id, again.id]);
+  expect(new RoomLog().take({ penalties: [slip, withdrawn], server_ts_ms: 5000 })).toEqual([withdrawn]);
+});
+
+test("of a penalty that two stewards gave at once the other's still stands when one is withdrawn", () => {
+  const room = new RoomLog();
+  const [anna, ben] = [given("dt-100-anna", 100), given("dt-145-ben", 145)];
+  room.take({ penalties: [anna, ben], server_ts_ms: 1000 });
+  room.take({ penalties: [{ ...anna, id: withdrawalOf(anna.id), command: "warning", ts_ms: 2000 }], server_ts_ms: 3000 });
+  expect(room.penalties).toEqual([ben]);
 });
 
 test("a safety car outlasts a failed poll, but not its room", () => {

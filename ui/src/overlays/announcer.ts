@@ -10,6 +10,11 @@ export interface RoomNews {
 
 const isSafetyCar = ({ command }: PenaltyEvent) => command === "vsc_start" || command === "vsc_end";
 
+// What takes a penalty back names it in its id. It comes as a warning: for the service and for stations that know
+// nothing of withdrawals that is one more line in the list, which changes nothing.
+export const withdrawalOf = (id: string) => `withdrawn-${id}`;
+const isWithdrawal = ({ id }: PenaltyEvent) => id.startsWith(withdrawalOf(""));
+
 // Two stewards may decide on one incident before either has seen the other's penalty. Who gives two himself means two.
 function isRepeat({ id, ts_ms, race_number, command, reason }: PenaltyEvent, other: PenaltyEvent) {
   const station = (of: string) => of.split("-").at(-1);
@@ -39,21 +44,30 @@ export class RoomLog {
     if (this.#silences) return [];
     const events: PenaltyEvent[] = [];
     for (const event of inOrder) {
-      if (this.#events.has(event.id) || this.penalties.some((known) => isRepeat(event, known))) continue;
+      if (this.#events.has(event.id)) continue;
+      const isNews = isWithdrawal(event) || !this.penalties.some((known) => isRepeat(event, known));
       this.#events.set(event.id, event);
-      events.push(event);
+      if (isNews) events.push(event);
     }
     const overlap = 2000; // for what the service was still storing when it answered
     this.since = Math.max(this.since, (server_ts_ms || (events.at(-1)?.ts_ms ?? 0)) - overlap);
-    const given = events.filter((event) => !isSafetyCar(event));
+    const given = events.filter((event) => !isSafetyCar(event) && !this.#isWithdrawn(event));
     const news = this.#hasAnswered ? given : stillDue(given, server_ts_ms || Infinity);
     this.#hasAnswered = true;
     return news;
   }
 
+  // Those that stand. When two stewards gave one, each takes back his own.
   get penalties() {
-    return [...this.#events.values()].filter((event) => !isSafetyCar(event));
+    const standing: PenaltyEvent[] = [];
+    for (const event of this.#events.values()) {
+      if (isSafetyCar(event) || isWithdrawal(event) || this.#isWithdrawn(event)) continue;
+      if (!standing.some((known) => isRepeat(event, known))) standing.push(event);
+    }
+    return standing;
   }
+  #isWithdrawn = ({ id }: PenaltyEvent) => this.#events.has(withdrawalOf(id));
+
   // A room that has gone can never tell us that it is over.
   get safetyCar() {
     return this.#silences < 4 && [...this.#events.values()].filter(isSafetyCar).at(-1)?.command === "vsc_start";

@@ -29,6 +29,19 @@ test("a penalty without an answer is given once, however often it is pressed, an
   await screen.findByText(/^Given: Drive-through penalty for #8/);
 });
 
+test("a penalty can be taken back", async () => {
+  const room_log: PenaltyEvent[] = [{ id: "a", ts_ms: 1000, race_number: "8", command: "disqualified", label: "DSQ", label_long: "Disqualified", reason: "Blocking", lap: 3, sector: null, pp: 1 }];
+  vi.stubGlobal("fetch", async (path: string, { body }: RequestInit) => {
+    if (path.includes("publish")) room_log.push({ ...JSON.parse(body as string), ts_ms: 4000 });
+    return answer(room_log);
+  });
+  render(Decision, { room: new Room(20) });
+  await fireEvent.click(await screen.findByText("Withdraw"));
+  await screen.findByText(/^Withdrawn: Disqualified for #8/);
+  await vi.waitFor(() => expect(screen.queryByText("Withdraw")).toBeNull());
+  expect(room_log[1]).toMatchObject({ race_number: "8", label_long: "Withdrawn: Disqualified", pp: null });
+});
+
 test("who has a case open hears what another steward gives the same car", async () => {
   const given = [{ id: "a", race_number: "8", reason: "", label_long: "Known before" }];
   vi.stubGlobal("fetch", async () => answer(given));

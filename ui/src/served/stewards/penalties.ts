@@ -1,4 +1,5 @@
 import type { PenaltyEvent, TimingTowerEntry } from "../../bridge/contract";
+import { withdrawalOf } from "../../overlays/announcer";
 
 // The other stations, the overlays and the commentary all read these words.
 export const penalties = [
@@ -35,6 +36,9 @@ export interface Case {
 
 // Some games tell no numbers, or give one to several cars, and all may give the id of who has left to the next who joins.
 export const carOf = ({ car, name }: Case, cars: TimingTowerEntry[]) => cars.find((each) => each.id === car && each.name === name);
+
+export const withdrawal = ({ id, label_long, ...penalty }: PenaltyEvent): PenaltyEvent =>
+  ({ ...penalty, id: withdrawalOf(id), ts_ms: 0, command: "warning", label: "withdrawn", label_long: `Withdrawn: ${label_long}`, pp: null });
 
 // Ends the id of every penalty of this page. Over plain HTTP there is no crypto.randomUUID.
 const station = crypto.getRandomValues(new Uint32Array(1))[0]!.toString(36);
