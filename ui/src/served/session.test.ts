@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 
 import type { Feeds } from "../overlays/kit";
-import { sessionWatch } from "./session";
+import { sessionBegin, sessionWatch } from "./session";
 
 const race = (session: number, elapsed_ms: number | null = null) =>
   ({ timing_tower: { track_name: "Spa", session_type: 10, session }, race_progress: { elapsed_ms, session } }) as Feeds;
@@ -21,4 +21,10 @@ test("a program that has started anew shows the same race by its clock", () => {
   expect(same).toEqual([false, false, false, false, true]);
   const next = [race(2, 60_000), race(0), race(0, 20_000), race(0, 21_000)].map(sessionWatch());
   expect(next).toEqual([false, false, true, false]);
+});
+
+test("a session began when its clock says, or when it was first seen, and a pause does not move that", () => {
+  const beginOf = sessionBegin();
+  const told = [race(1), race(1, 60_000), race(1, 61_000), race(2), race(2, 1000)].map((feeds, index) => beginOf(feeds, 100_000 * (index + 1)));
+  expect(told).toEqual([0, 140_000, 140_000, 400_000, 400_000]);
 });

@@ -16,3 +16,15 @@ export function sessionWatch() {
     return isAnother;
   };
 }
+
+// Tells when the session of the feeds began, by a clock that outlasts it. It stays where it was when the game is paused.
+export function sessionBegin() {
+  const isAnother = sessionWatch();
+  let begunAt: number | undefined;
+  return (feeds: Feeds, now: number) => {
+    const elapsed = feeds.race_progress?.elapsed_ms;
+    if (isAnother(feeds)) begunAt = now - (elapsed ?? 0);
+    else if (elapsed != null) begunAt ??= now - elapsed;
+    return begunAt ?? 0;
+  };
+}
