@@ -57,7 +57,15 @@ bool is_winner(const CommentaryJob& job) {
     return finisher && finisher->position == 1;
 }
 
-bool goes_first(const CommentaryJob& job) { return is_winner(job) || as<SafetyCar>(job); }
+// Before the next car home, or there would be two winners and nobody would know why
+bool moves_finishers(const Happening& what) {
+    const auto* penalty = std::get_if<Penalty>(&what);
+    return penalty && penalty->moves_finishers;
+}
+
+bool goes_first(const CommentaryJob& job) {
+    return is_winner(job) || as<SafetyCar>(job) || moves_finishers(job.what);
+}
 
 const Finisher* finisher_behind_podium(const CommentaryJob& job) {
     const auto* finisher = as<Finisher>(job);
@@ -86,7 +94,8 @@ std::optional<std::uint16_t> position_of(const CommentaryJob& job, const FieldLo
 bool is_headline_event(const Happening& what) {
     if (const auto* finisher = std::get_if<Finisher>(&what)) return finisher->position == 1;
     if (const auto* overtake = std::get_if<Overtake>(&what)) return overtake->to == 1 && overtake->from > 1;
-    return std::holds_alternative<Accident>(what) || std::holds_alternative<SafetyCar>(what);
+    return std::holds_alternative<Accident>(what) || std::holds_alternative<SafetyCar>(what)
+           || moves_finishers(what);
 }
 
 bool commentary_events_similar(const CommentaryJob& a, const CommentaryJob& b) {
@@ -111,6 +120,11 @@ bool CallQueue::enqueue(std::vector<CommentaryJob> jobs, const FieldLook* latest
             if (const auto dropped = std::erase_if(jobs_, is_before_the_start); dropped > 0)
                 log_info("[COMMENTARY] {} queued pre-start call(s) dropped at the green", dropped);
         if (as<RaceFinish>(job)) std::erase_if(jobs_, finisher_behind_podium);  // the result tells them
+        if (const auto* news = as<Finisher>(job))
+            std::erase_if(jobs_, [&](const CommentaryJob& each) {
+                const auto* finisher = as<Finisher>(each);
+                return finisher && finisher->car == news->car;
+            });
         jobs_.push_back(std::move(job));
     }
     return is_major;

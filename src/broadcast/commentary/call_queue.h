@@ -51,7 +51,7 @@ private:
 
 // Two reports of one contact: within a second and 100 m
 [[nodiscard]] bool commentary_events_similar(const CommentaryJob& a, const CommentaryJob& b);
-// The winner, an accident, a new leader, a safety car
+// The winner, a disqualification behind the flag, an accident, a new leader, a safety car
 [[nodiscard]] bool is_headline_event(const Happening& what);
 
 }

@@ -213,6 +213,8 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
         const auto last = session_.penalties->find(penalty.car);
         if (last != session_.penalties->end() && last->second == penalty.code) continue;
         if (!tick.facts.is_race() && penalty.code != PenaltyCode::disqualified) continue;
+        const bool moves_finishers = tick.facts.is_race() && penalty.code == PenaltyCode::disqualified
+                                     && !tick.facts.memory.session.finish.finished().empty();
         CarMemory& car = session_.cars[penalty.car];
         // Two stewards may decide on one incident.
         if (penalty.code == PenaltyCode::time && is_within(car.stewards_penalty, tick.now(), same_penalty))
@@ -220,7 +222,8 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
         if (is_within(car.games_penalty, tick.now(), same_penalty))
             log_info("[COMMENTARY] LAN penalty for car {} skipped, ACC message already called it",
                      penalty.car);
-        else if (tick.add(Penalty{penalty.driver, penalty.car, penalty.code}, tick.now(), of_the_moment))
+        else if (tick.add(Penalty{penalty.driver, penalty.car, penalty.code, moves_finishers}, tick.now(),
+                          moves_finishers ? of_the_order : of_the_moment))
             car.stewards_penalty = tick.now();
     }
     session_.penalties = std::move(seen);
@@ -480,6 +483,11 @@ void EventSelector::last_lap(Tick& tick, const Stewards& stewards) {
 }
 
 void EventSelector::finishers(Tick& tick, const Reports& reports) {
+    // Who still waits for his call has another place now.
+    const std::set<std::int32_t>& disqualified = tick.facts.field.disqualified;
+    if (std::exchange(session_.disqualified, disqualified) != disqualified)
+        for (auto& [index, car] : session_.cars)
+            if (car.finish_queued && !car.finish_called) car.finish_seen = false;
     std::vector<GridEntry> finished = grid_entries(tick.facts.memory.session.finish.finished());
     std::erase_if(finished, [&](const GridEntry& each) {
         return std::exchange(session_.cars[each.car].finish_seen, true);
@@ -500,7 +508,7 @@ void EventSelector::finishers(Tick& tick, const Reports& reports) {
         Finisher finisher = finisher_of(car, order, reports.stewards);
         log_info("[COMMENTARY] car {} finished in P{}, called live", car.car, finisher.position);
         const std::int32_t max_age = finisher.position <= 3 ? of_the_course : of_the_order;
-        tick.add(std::move(finisher), tick.now(), max_age);
+        session_.cars[car.car].finish_queued = tick.add(std::move(finisher), tick.now(), max_age);
     }
 }
 

@@ -62,7 +62,8 @@ private:
     struct CarMemory {
         std::optional<EventTime> stewards_penalty, games_penalty, track_cut, accident;
         std::optional<PenaltyCode> penalty_at_pit_entry;
-        bool stop_seen = false, finish_seen = false, finish_called = false, walked = false;
+        bool finish_seen = false, finish_queued = false, finish_called = false;
+        bool stop_seen = false, walked = false;
     };
     struct Camera {
         std::uint16_t car = 0;
@@ -107,6 +108,7 @@ private:
         bool grid_read_out = false, formation_called = false, withheld_logged = false;
         bool race_started = false, start_called = false, seen_green = false, last_lap_called = false;
         std::optional<std::uint16_t> winner_called;
+        std::set<std::int32_t> disqualified;  // as the field's places count them
         bool result_called = false, knows_stopped_cars = false;
     };
 

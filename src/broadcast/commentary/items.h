@@ -111,6 +111,7 @@ struct Penalty {
     std::string driver;
     std::uint16_t car = 0;
     std::optional<PenaltyCode> code;  // absent: the simulator's own message
+    bool moves_finishers = false;     // a disqualification behind the flag
 };
 struct LastLap {  // of the race: the leader has begun it
     std::string driver;

@@ -20,9 +20,13 @@ bool is_hollow(const Happening& what, const overlays::Field& field, const Stewar
     };
     const auto* pass = std::get_if<Overtake>(&what);
     if (is_disqualified(pass) || is_disqualified(std::get_if<FastestLap>(&what))
+        || is_disqualified(std::get_if<Finisher>(&what))
         || is_disqualified(std::get_if<LeaderOnCamera>(&what))
         || is_disqualified(std::get_if<PitEntry>(&what)) || is_disqualified(std::get_if<PitExit>(&what)))
         return true;
+    const auto* penalty = std::get_if<Penalty>(&what);
+    if (penalty && penalty->moves_finishers && !stewards.has_disqualified(penalty->car))
+        return true;  // withdrawn
     const overlays::Car* passed =
         pass && pass->passed ? overlays::find_passed(field, *pass->passed, pass->car) : nullptr;
     return passed && (!passed->is_on_track() || stewards.has_disqualified(*passed));

@@ -33,6 +33,14 @@ struct Calls : MadeUpRace {
         std::iota(cars.begin(), cars.end(), 0);
         race.frame.opponents.opponents = cars_in_order(cars).cars;
     }
+    // One more, of six cars whose numbers are their ids
+    void start_numbered_race() {
+        race.frame.session.session_phase = phases::pre_session;
+        set_order({0, 1, 2, 3, 4, 5});
+        for (std::int32_t id = 0; id < 6; ++id) car(id).car_number = std::to_string(id);
+        run_until(now() + 5);
+        race.frame.session.session_phase = phases::running;
+    }
     // What the lead calls, in tenths of a second since `from`
     [[nodiscard]] std::vector<std::string> called(std::int32_t from = 0) const {
         std::vector<std::string> calls;
@@ -1041,11 +1049,7 @@ TEST_F(Calls, no_winner_against_the_stewards) {
                               Case{"time_10", "finisher_provisional", nobody.c_str(), {0, 1}, 0},
                               Case{"drive_through", "finisher_provisional", nobody.c_str(), {0}, 0},
                               Case{"time_5", "finisher_win", second.c_str(), {2}, 1}}) {
-        race.frame.session.session_phase = phases::pre_session;
-        set_order({0, 1, 2, 3, 4, 5});
-        for (std::int32_t id = 0; id < 6; ++id) car(id).car_number = std::to_string(id);
-        run_until(now() + 5);
-        race.frame.session.session_phase = phases::running;
+        start_numbered_race();
         run_until(now() + 20);
         for (const std::int32_t id : given.cars)
             calls.penalty_published({.id = fmt::format("{} {}", given.command, id),
@@ -1074,6 +1078,45 @@ TEST_F(Calls, no_winner_against_the_stewards) {
         const bool is_disqualified = given.command == std::string_view("disqualified");
         const auto names_him = [&](const Line& line) { return line.text.find(a) != line.text.npos; };
         EXPECT_FALSE(is_disqualified && std::ranges::any_of(said, names_him));
+    }
+}
+
+// The steward decides while they come home. A line lasts as when it is spoken.
+TEST_F(Calls, why_there_is_another_winner) {
+    for (const double decided_after : {1.0, 3.5}) {
+        start_numbered_race();
+        run_until(now() + 60);
+        said.clear();
+        line_lasts = std::chrono::seconds(4);
+        race.frame.session.session_phase = phases::over;
+        const double flag = now();
+        for (std::int32_t id = 0; id < 6; ++id) at(flag + 2 * id, [&, id] { car(id).has_finished = true; });
+        const auto disqualify = [&](const char* number) {
+            calls.penalty_published(
+                {.id = std::to_string(now()), .race_number = number, .command = "disqualified"});
+        };
+        at(flag + decided_after, [&] { disqualify("0"); });
+        run_until(flag + 60);
+        SCOPED_TRACE(decided_after);
+        const auto tells = [&](std::int32_t id, const char* what) {
+            return testing::AllOf(HasSubstr(driver_of(id)), HasPattern(what));
+        };
+        EXPECT_THAT(lead_line(0).text, HasSubstr(driver_of(0)));
+        EXPECT_THAT(lead_line(1).text, tells(0, "disqualif"));
+        EXPECT_TRUE(is_from("race_finish", lead_line(2))) << lead_line(2).text;
+        EXPECT_THAT(lead_line(2).text, HasSubstr(driver_of(1)));
+        EXPECT_THAT(lead_line(3).text, tells(2, "[Ss]econd"));
+        line_lasts = {};
+        // Who goes on air behind the flag has seen nobody come home.
+        calls.reset();
+        run_until(now() + 10);
+        said.clear();
+        disqualify("1");
+        run_until(now() + 20);
+        EXPECT_EQ(count("penalty"), 1);
+        EXPECT_EQ(count("finisher") + count("finishing_order"), 0);
+        race.frame.session.session_phase = phases::after_session;
+        run_until(now() + 30);
     }
 }
 
