@@ -17,10 +17,12 @@ test("a session is another one before anybody has a place in it", () => {
 });
 
 test("a program that has started anew shows the same race by its clock", () => {
-  const same = [race(2, 60_000), race(0), race(0, 90_000), race(0, 91_000), race(1, 0)].map(sessionWatch());
+  const same = [race(2, 60_000), race(1), race(1, 90_000), race(1, 91_000), race(2, 0)].map(sessionWatch());
   expect(same).toEqual([false, false, false, false, true]);
-  const next = [race(2, 60_000), race(0), race(0, 20_000), race(0, 21_000)].map(sessionWatch());
+  const next = [race(2, 60_000), race(1), race(1, 20_000), race(1, 21_000)].map(sessionWatch());
   expect(next).toEqual([false, false, true, false]);
+  const withoutClock = [race(2), race(1), race(1), race(2)].map(sessionWatch());
+  expect(withoutClock).toEqual([false, false, false, true]);
 });
 
 test("a session began when its clock says, or when it was first seen, and a pause does not move that", () => {

@@ -4,14 +4,17 @@ import type { Feeds } from "../overlays/kit";
 // changes nothing.
 export function sessionWatch() {
   let known: { track?: string | null; kind?: number | null; session?: number; clock?: number | null } = {};
+  let hasRestarted = false; // the program, and no clock has told since whether it is still the same session
   return ({ timing_tower: tower, race_progress: progress }: Feeds) => {
-    const now: typeof known = { track: tower?.track_name || null, kind: tower?.session_type, session: progress?.session ?? tower?.session, clock: progress?.elapsed_ms };
+    const session = (progress?.session ?? tower?.session) || undefined; // 0: none has begun
+    const now: typeof known = { track: tower?.track_name || null, kind: tower?.session_type, session, clock: progress?.elapsed_ms };
     const changed = (key: keyof typeof known) => now[key] != null && known[key] != null && now[key] !== known[key];
-    // Each run of the program counts its sessions anew. Behind a restart the clock tells whether it is still the same one.
-    const hasRestarted = (now.session ?? Infinity) < (known.session ?? 0);
+    // Each run of the program counts its sessions anew.
+    const countsAnew = (now.session ?? Infinity) < (known.session ?? 0);
+    hasRestarted ||= countsAnew;
     const isEarlier = (now.clock ?? Infinity) < (known.clock ?? 0);
-    const isAnother = changed("track") || changed("kind") || (hasRestarted ? isEarlier : changed("session"));
-    if (hasRestarted && !isAnother && now.clock == null) return false; // it comes in a moment
+    const isAnother = changed("track") || changed("kind") || (hasRestarted && isEarlier) || (!countsAnew && changed("session"));
+    if (isAnother || now.clock != null) hasRestarted = false;
     known = isAnother ? now : { track: now.track ?? known.track, kind: now.kind ?? known.kind, session: now.session ?? known.session, clock: now.clock ?? known.clock };
     return isAnother;
   };
