@@ -201,6 +201,15 @@ Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const
                 TRY(names_of_car(db, car.text)), track.folded());
 }
 
+Result<bool> has_driven_setups(Database& db, const CarName& car, const TrackName& track) {
+    return db.row<bool>({"SELECT EXISTS (SELECT 1 FROM setup_snapshots sn WHERE car", in_list_1, R"sql(
+        AND track = ?2 AND (total_laps > 0
+            OR CAST(sn.session_id AS INTEGER) NOT IN (SELECT session_id FROM sessions)
+            OR EXISTS (SELECT 1 FROM laps l
+                       WHERE l.session_id = CAST(sn.session_id AS INTEGER) AND l.lap_time IS NOT NULL))))sql"},
+                        TRY(names_of_car(db, car.text)), track.folded());
+}
+
 Result<std::optional<SetupSnapshotRecord>> newest_setup_snapshot(Database& db, std::string_view car,
                                                                  std::string_view track,
                                                                  std::string_view game) {

@@ -18,7 +18,7 @@ struct BaselineQuestion {
 struct FoundBaseline {
     ManagedSetup setup;
     bool is_makeshift = false;  // AC: another car's, or made of the car's defaults
-    bool is_drivers = false;    // LMU: the clicks are those of the driver's file or of his garage
+    bool is_drivers = false;    // the clicks are those of the driver's file, or in LMU of his garage
 };
 
 // As it stands in the table.

@@ -155,6 +155,8 @@ DrivenSetups CarRecords::driven(bool wet) {
     if (!kept) {
         kept.emplace();
         std::set<std::int64_t> counted;
+        // Who has only been to the garage may still choose the setup that ours starts from.
+        if (database::has_driven_setups(db_, car_, track_) == false) return {};
         for (const SetupSnapshot& snapshot : snapshots_) {
             if (snapshot.weather != (wet ? "wet" : "dry") || was_found_slower(snapshot)) continue;
             DrivenSetup& setup = kept->emplace_back(DrivenSetup{snapshot});

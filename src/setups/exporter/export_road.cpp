@@ -71,7 +71,9 @@ public:
 
 private:
     void take_own_file(bool wet) {
-        own_file_ = find_export_template(place_, car_.lmu, wet);
+        own_file_ = records_.driven(wet).empty()
+                        ? find_export_template(place_, car_.lmu, wet)
+                        : find_template_to_go_on(place_, bench_.files, car_.lmu, wet);
         car_.own_file = {};
         // One of another track says less of the car than the garage does.
         if (own_file_ && garage_.read_own_file

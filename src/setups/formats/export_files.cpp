@@ -67,6 +67,11 @@ Result<bool> ExportFiles::write_if_changed(const fs::path& file, std::string_vie
     return true;
 }
 
+bool ExportFiles::has_written(const fs::path& file) const {
+    return std::ranges::any_of(read_digests(),
+                               [&](const auto& entry) { return is_same_place(entry.first, file); });
+}
+
 void ExportFiles::remove_old_exports(const ExportPlace& place, SessionKind session,
                                      std::span<const fs::path> stay, std::optional<bool> only_wet) {
     const auto folder = export_folder(place);

@@ -19,6 +19,9 @@ public:
     // False: the file had these bytes already, and keeps its time stamp. After an error the old one is whole.
     [[nodiscard]] Result<bool> write_if_changed(const std::filesystem::path& file, std::string_view bytes);
 
+    // Under this name, though he may have saved his changes over it
+    [[nodiscard]] bool has_written(const std::filesystem::path& file) const;
+
     // Once the new ones are written, which `stay`: our other files for this session, dry and wet unless
     // `only_wet` names one of the two. A failure is only logged.
     void remove_old_exports(const ExportPlace& place, SessionKind session,

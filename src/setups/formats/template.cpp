@@ -27,18 +27,22 @@ Result<std::string> text_of(const fs::path& file) {
 }
 
 // The newest first
-std::vector<fs::path> drivers_files(const Garage& garage, const std::vector<fs::path>& folders) {
+template <class Wanted>
+std::vector<fs::path> setup_files(const Garage& garage, const std::vector<fs::path>& folders, Wanted wanted) {
     const std::string ending = fmt::format(".{}", garage.extension);
     std::vector<std::pair<fs::file_time_type, fs::path>> dated;
     std::error_code ignored;
     for (const fs::path& folder : folders)
         for (const fs::path& file : regular_files_in(folder, ignored))
-            if (equal_ignoring_ascii_case(file.extension().string(), ending) && !is_own_setup_file(file))
+            if (equal_ignoring_ascii_case(file.extension().string(), ending) && wanted(file))
                 dated.emplace_back(fs::last_write_time(file, ignored), file);
     std::ranges::sort(dated, std::greater());
     std::vector<fs::path> files;
     for (auto& [time, file] : dated) files.push_back(std::move(file));
     return files;
+}
+std::vector<fs::path> drivers_files(const Garage& garage, const std::vector<fs::path>& folders) {
+    return setup_files(garage, folders, std::not_fn(is_own_setup_file));
 }
 
 // "my RAIN", "spa_wet2", but not "Bahrain": no game's files say it alike.
@@ -52,17 +56,56 @@ bool is_named_for_rain(const fs::path& file) {
                                [&](std::string_view word) { return std::ranges::count(rain, word) > 0; });
 }
 
-std::optional<fs::path> newest_of_car(const Garage& garage, const std::vector<fs::path>& folders,
-                                      const ExportPlace& place, const LmuCar& lmu, bool wet) {
-    std::vector<fs::path> files = drivers_files(garage, folders);
+struct AnyFile {
+    bool operator()(const fs::path&) const { return true; }
+};
+
+template <class Wanted = AnyFile>
+std::optional<fs::path> newest_of_car(std::vector<fs::path> files, const Garage& garage,
+                                      const ExportPlace& place, const LmuCar& lmu, bool wet,
+                                      Wanted is_wanted = {}) {
     std::ranges::stable_partition(files,
                                   [&](const fs::path& file) { return is_named_for_rain(file) == wet; });
     for (const fs::path& file : files) {
         const Result<bool> fits = garage.is_of_car(file, place, lmu);
-        if (fits.value_or(false)) return file;
+        if (fits.value_or(false) && is_wanted(file)) return file;
         if (!fits) setup_log.info("[SETUP] Passing over a template: {}", fits.error().text);
     }
     return std::nullopt;
+}
+
+template <class Wanted = AnyFile>
+std::optional<fs::path> find_template(const ExportPlace& place, const LmuCar& lmu, bool wet,
+                                      Wanted is_wanted = {}) {
+    const Garage* garage = garage_of(place.game);
+    const auto folder = export_folder(place);
+    if (!folder || !garage->is_of_car) return std::nullopt;
+    const auto newest_in = [&](const std::vector<fs::path>& folders) {
+        return newest_of_car(drivers_files(*garage, folders), *garage, place, lmu, wet, is_wanted);
+    };
+    auto found = newest_in({*folder});
+    if (found || !garage->uses_files_of_other_tracks) return found;
+    auto other_tracks = folders_in(place.setups_dir);
+    std::erase(other_tracks, *folder);
+    return newest_in(other_tracks);
+}
+
+// He turns a few settings and saves them; a friend's or a shop's setup has them elsewhere. Pressures and fuel
+// follow the day.
+bool are_different_setups(const SectionedSetup& one, const SectionedSetup& other) {
+    const auto follows_the_day = [](std::string_view name) {
+        const std::string text = lower_ascii(name);
+        return text.find("pressure") != std::string::npos || text.find("fuel") != std::string::npos;
+    };
+    std::size_t shared = 0, different = 0;
+    for (const auto& [section, lines] : one.sections)
+        for (const auto& [key, text] : lines) {
+            const auto click = one.click(section, key), others = other.click(section, key);
+            if (!click || !others || follows_the_day(section) || follows_the_day(key)) continue;
+            ++shared;
+            if (*click != *others) ++different;
+        }
+    return 3 * different > shared;
 }
 
 }
@@ -80,14 +123,25 @@ Result<SectionedSetup> read_lmu_template(const fs::path& file) {
 }
 
 std::optional<fs::path> find_export_template(const ExportPlace& place, const LmuCar& lmu, bool wet) {
+    return find_template(place, lmu, wet);
+}
+
+std::optional<fs::path> find_template_to_go_on(const ExportPlace& place, const ExportFiles& files,
+                                               const LmuCar& lmu, bool wet) {
+    auto newest = find_export_template(place, lmu, wet);
     const Garage* garage = garage_of(place.game);
-    const auto folder = export_folder(place);
-    if (!folder || !garage->is_of_car) return std::nullopt;
-    auto found = newest_of_car(*garage, {*folder}, place, lmu, wet);
-    if (found || !garage->uses_files_of_other_tracks) return found;
-    auto other_tracks = folders_in(place.setups_dir);
-    std::erase(other_tracks, *folder);
-    return newest_of_car(*garage, other_tracks, place, lmu, wet);
+    if (!newest || !garage->read_own_file) return newest;
+    auto ours = newest_of_car(
+        setup_files(*garage, {*export_folder(place)},
+                    [&](const fs::path& file) { return is_own_setup_file(file) && files.has_written(file); }),
+        *garage, place, lmu, wet);
+    const auto last = ours ? garage->read_own_file(*ours) : fail("none is left");
+    if (!last) return newest;
+    auto same = find_template(place, lmu, wet, [&](const fs::path& file) {
+        const auto his = garage->read_own_file(file);
+        return his && !are_different_setups(*his, *last);
+    });
+    return same ? same : ours;
 }
 
 void LmuClassSetups::add_bias_points(LmuCar& car, const fs::path& setups_dir) {

@@ -1,7 +1,7 @@
 #pragma once
 #include "setups/cars/lmu_car.h"
 #include "setups/formats/acc_setup.h"
-#include "setups/formats/export_names.h"
+#include "setups/formats/export_files.h"
 #include "setups/formats/sectioned_setup.h"
 
 // A template is a setup of the driver's own, which gives ours all that we do not manage. It is only ever
@@ -19,6 +19,13 @@ namespace setups {
 [[nodiscard]] std::optional<std::filesystem::path> find_export_template(const ExportPlace& place,
                                                                         const LmuCar& lmu = {},
                                                                         bool wet = false);
+
+// The same once he has driven ours: one that is another setup than our last file, as a friend's or a shop's,
+// is passed over, or ours would go on with our bars and wing on its springs. When he has no other, it is our
+// last.
+[[nodiscard]] std::optional<std::filesystem::path> find_template_to_go_on(const ExportPlace& place,
+                                                                          const ExportFiles& files,
+                                                                          const LmuCar& lmu, bool wet);
 
 // Each of the driver's files of an LMU car tells one point of its brake bias scale. They are read once.
 class LmuClassSetups {

@@ -59,11 +59,20 @@ SectionedSetup defaults_of(const AcCarData& car) {
     return file;
 }
 
-// Where the setup starts becomes the default of what the car's files offer. Its own baseline comes before
-// their defaults, another car's after them, and neither leaves their ranges. No baseline has bars in N/m, so
-// those of the driver's file come first.
+// The springs and dampers of his file stay, so its balance is where the setup starts, too.
+SectionedSetup balance_of(const SectionedSetup& own_file) {
+    constexpr std::array<std::string_view, 5> balance{"ARB_", "WING_", "CAMBER_", "DIFF_POWER", "FRONT_BIAS"};
+    SectionedSetup file;
+    for (const auto& [section, keys] : own_file.sections)
+        if (std::ranges::any_of(balance, [&](std::string_view name) { return section.starts_with(name); }))
+            file.sections[section] = keys;
+    return file;
+}
+
+// Where the setup starts becomes the default of what the car's files offer. The driver's file comes first;
+// the car's own baseline comes before their defaults, another car's after them, and none leaves their ranges.
 AcCarData started_from(AcCarData car, const SectionedSetup& baseline, bool is_borrowed,
-                       const SectionedSetup& own_file) {
+                       const SectionedSetup& his) {
     constexpr float any_click = 1000;
     const SectionedSetup named = defaults_of(car);
     const auto value_in = [](const SectionedSetup& file, const std::string& section) {
@@ -76,9 +85,7 @@ AcCarData started_from(AcCarData car, const SectionedSetup& baseline, bool is_bo
         if (range.show_clicks) continue;
         range.default_value = is_borrowed ? of_car : of_baseline;
         if (!range.usable_default()) range.default_value = is_borrowed ? of_baseline : of_car;
-        const auto his = own_file.whole(section, "VALUE");
-        if (section.starts_with("ARB_") && is_in_newtons(his))
-            range.default_value = range.snapped(static_cast<float>(*his));
+        if (const auto value = value_in(his, section)) range.default_value = range.snapped(*value);
     }
     return car;
 }
@@ -131,9 +138,12 @@ bool start_from_baseline(const BaselineQuestion& asked, FoundBaseline& found) {
     if (!baseline) baseline = borrowed_baseline(asked, track);
     if (!baseline && !asked.car.ac_data) return false;
     SectionedSetup file = baseline ? sections_of(*baseline) : SectionedSetup();
+    const SectionedSetup his = balance_of(asked.car.own_file);
+    found.is_drivers = !his.sections.empty();
+    for (const auto& [section, keys] : his.sections) file.sections[section] = keys;
     if (asked.car.ac_data) {
         setup.ac_car = std::make_shared<const AcCarData>(
-            started_from(*asked.car.ac_data, file, found.is_makeshift, asked.car.own_file));
+            started_from(*asked.car.ac_data, file, found.is_makeshift, his));
         for (const auto& [section, range] : setup.ac_car->ranges) file.sections.erase(section);
         for (auto& [section, keys] : defaults_of(*setup.ac_car).sections) file.sections[section] = keys;
     }

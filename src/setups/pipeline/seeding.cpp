@@ -141,6 +141,14 @@ struct Seeding {
         }
     }
 
+    // It may have begun from another baseline: the driver's file of that time, or ours before he had one.
+    void widen_to_the_first(Slot slot, std::int32_t reach, SeedBand& band) const {
+        if (!car.garage().read_own_file || driven.empty()) return;
+        const std::int32_t first = *click_at(driven.back()->snapshot, slot);
+        band.low = std::min(band.low, std::max(saturating_difference(first, reach), 0));
+        band.high = std::max(band.high, saturating_sum(first, reach));
+    }
+
     // Only a comparison of lap times takes a setting far from its baseline at once.
     void build_band(Slot slot, bool is_ranked) const {
         const auto width = band_width(slot, car.garage());
@@ -152,6 +160,7 @@ struct Seeding {
         SeedBand band{std::max(floor, saturating_difference(base, reach)),
                       std::max(floor, saturating_sum(base, reach))};
         widen_for_balance(slot, band);
+        widen_to_the_first(slot, reach, band);
         hold_within(slot, band);
     }
 

@@ -103,6 +103,9 @@ TEST_F(DeleteSession, its_setup_stays_but_no_longer_counts_as_fast) {
     };
     EXPECT_EQ(figures(snapshots[0]), std::tuple(5, 1, 101, 1U));
     EXPECT_EQ(figures(snapshots[1]), std::tuple(5, 0, std::nullopt, 0U));
+
+    ASSERT_TRUE(delete_session(db, other));
+    EXPECT_TRUE(has_driven_setups(db, {"porsche"}, {"spa"}).value());
 }
 
 }

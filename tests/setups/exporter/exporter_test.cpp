@@ -292,6 +292,7 @@ TEST_F(Orders, an_lmu_duct_waits_for_the_garage) {
     seat = seat_of(GameKind::LMU, "Ferrari 499P", "Autodromo Nazionale Monza");
     begin_session();
     const auto row = file_row(increase(BrakeDuctFront), "brake_ducts_too_restricted");
+    drive_lap(1, 108);
     ASSERT_TRUE(run(session_change));
     EXPECT_EQ(row_says(row, "IFNULL(applied_at, '') || last_skip_reason || skip_count"),
               "awaiting_garage_range1");
@@ -380,10 +381,67 @@ TEST_F(Orders, an_ac_car_keeps_its_own_pressures_camber_and_differential) {
             (std::array{value("PRESSURE_LF"), value("PRESSURE_RR"), value("CAMBER_LF"), value("DIFF_POWER")}),
             ElementsAre(18, 18, -32, 25))
             << session;
+        drive_lap(1, 120);
         begin_session();
     }
     const auto wet = read_sectioned_template(run(order(weather_change, race_wet)).value().path.value());
     EXPECT_EQ(wet->whole("PRESSURE_LF", "VALUE"), 18) << "on the same tyres";
+}
+
+TEST_F(Orders, once_ours_is_driven_another_setup_in_the_folder_leaves_it_alone) {
+    using Lines = std::vector<std::pair<std::string, std::string>>;  // section and key
+    struct Case {
+        Seat seat;
+        std::string ending, head;
+        Lines his, managed;
+    };
+    for (const Case& c : {Case{seat_of(GameKind::AC, "ks_porsche_911_gt3_r_2016", "ks_silverstone"),
+                               ".ini",
+                               "",
+                               {{"DAMP_BUMP_LF", "VALUE"}, {"DAMP_BUMP_RF", "VALUE"}, {"GEARSET", "VALUE"}},
+                               {{"ARB_FRONT", "VALUE"}, {"ARB_REAR", "VALUE"}, {"WING_2", "VALUE"}}},
+                          Case{seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps"),
+                               ".svm",
+                               "VehicleClassSetting=\"McLaren 720S GT3 Evo\"\nUpgradeSetting=(0,0,0,0)\n",
+                               {{"FRONTLEFT", "FastReboundSetting"},
+                                {"FRONTRIGHT", "FastReboundSetting"},
+                                {"DRIVELINE", "FinalDriveSetting"}},
+                               {{"SUSPENSION", "FrontAntiSwaySetting"},
+                                {"SUSPENSION", "RearAntiSwaySetting"},
+                                {"REARWING", "RWSetting"}}}}) {
+        seat = c.seat;
+        begin_session();
+        const auto put_in = [&](const std::string& name, std::array<std::int32_t, 3> his,
+                                std::int32_t managed) {
+            SectionedSetup setup;
+            for (std::size_t i = 0; i < his.size(); ++i) {
+                setup.set(c.his[i].first, c.his[i].second, his[i]);
+                setup.set(c.managed[i].first, c.managed[i].second, managed);
+            }
+            fs::create_directories(setups_folder());
+            std::ofstream(setups_folder() / (name + c.ending)) << c.head << setup.sections_text();
+        };
+        const auto next_file = [&] {
+            begin_session();
+            const auto file = read_lmu_template(run(session_change).value().path.value()).value();
+            std::vector<std::int32_t> clicks;
+            for (const Lines& lines : {c.his, c.managed})
+                for (const auto& [section, key] : lines)
+                    clicks.push_back(file.click(section, key).value_or(-1));
+            return clicks;
+        };
+        put_in("his", {5, 5, 5}, 4);
+        EXPECT_THAT(next_file(), ElementsAre(5, 5, 5, 4, 4, 4));
+        put_in("shop", {9, 9, 9}, 8);
+        EXPECT_THAT(next_file(), ElementsAre(9, 9, 9, 8, 8, 8)) << "nothing was driven yet";
+        drive_lap(1, 120);
+        put_in("friend", {2, 2, 2}, 1);
+        EXPECT_THAT(next_file(), ElementsAre(9, 9, 9, 8, 8, 8));
+        put_in("shop", {9, 9, 7}, 8);
+        EXPECT_THAT(next_file(), ElementsAre(9, 9, 7, 8, 8, 8)) << "his own change";
+        fs::remove(setups_folder() / ("shop" + c.ending));
+        EXPECT_THAT(next_file(), ElementsAre(9, 9, 7, 8, 8, 8)) << "from our last one";
+    }
 }
 
 TEST_F(Orders, a_raceroom_car_borrows_a_baseline_of_its_class_also_from_the_menus) {
@@ -736,6 +794,7 @@ TEST_F(Orders, what_was_found_on_a_mid_session_file_counts_in_the_next_session) 
 TEST_F(Orders, wider_bump_stops_outlast_their_session) {
     const auto window = [&] {
         const AccSetup file = acc_file(run(weather_change));
+        drive_lap(1, 108);
         begin_session();
         return file.advanced_setup.mechanical_balance.bump_stop_window[0];
     };
