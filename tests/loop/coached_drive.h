@@ -64,7 +64,7 @@ struct CoachedDrive : StepInStore {
             voice.idle = true;
         }
         run_loop(loop_);
-        for (const auto& job : std::exchange(voice_jobs_, {})) job();
+        for (const auto& job : std::exchange(voice_at_work_, std::exchange(voice_jobs_, {}))) job();
         wait_for_other_threads();
         while (const auto event = tips.second.try_receive())
             std::visit([&](const auto& tip) { note(tip); }, *event);
@@ -134,6 +134,8 @@ private:
     MoreSteps more_steps_;
     std::optional<Instant> silent_at_;
     std::vector<std::function<void()>> voice_jobs_;  // the loop holds the queue while it hands them over
+    std::vector<std::function<void()>>
+        voice_at_work_;  // nobody is heard in the tick in which he is asked to speak
     std::map<std::uint64_t, coaching::Tip> queued_;
     Guarded<telemetry::PacketMonitor> packet_monitor_;
     loop::TelemetryLoop loop_{
