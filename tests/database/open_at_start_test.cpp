@@ -108,7 +108,7 @@ TEST_F(OpenAtStart, laps_from_another_computer_do_not_wear_the_samples_that_are_
     const StoreFolder other;
     record_a_lap(folder);
     record_a_lap(other);
-    fs::copy_file(other.files.main, folder.files.main, fs::copy_options::overwrite_existing);
+    fs::rename(other.files.main, folder.files.main);
     EXPECT_THAT(laps_with_samples(folder), testing::IsEmpty());
     EXPECT_THAT(set_aside(), ElementsAre(Pair(HasSubstr("telemetry.db.corrupt."), testing::_)));
     EXPECT_EQ(record_a_lap(folder), 2);
