@@ -864,7 +864,9 @@ TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
 }
 
 TEST_F(Feeds, a_stint_begins_with_fresh_tires_where_the_game_tells_no_pits) {
-    for (const auto& [lap, wear, laps] : {std::tuple(3, 4.F, 2), {4, 5.F, 3}, {5, 0.F, 0}, {6, 1.F, 1}}) {
+    using Laps = std::optional<std::int32_t>;  // none: nobody has seen its begin
+    for (const auto& [lap, wear, laps] :
+         {std::tuple(3, 4.F, Laps()), {4, 5.F, Laps()}, {5, 0.F, Laps(0)}, {6, 1.F, Laps(1)}}) {
         frame.lap_number = lap;
         frame.tyre_wear = telemetry::Wheels{wear, wear, wear, wear};
         run(10);
@@ -1020,8 +1022,8 @@ TEST_F(Feeds, nobody_gains_or_loses_on_a_lap_in_the_pits) {
     }
 }
 
-// It may count from the green light, long before the line.
-TEST_F(Feeds, a_races_first_lap_is_compared_with_none) {
+// A race's may count from the green light, long before the line, and one out of the garage from there.
+TEST_F(Feeds, a_lap_that_does_not_begin_at_the_line_is_compared_with_none) {
     std::vector<coaching::ReferenceTrace::Sample> lap;
     for (float metres = 0; metres < 5000; metres += 10) lap.push_back({.distance = metres, .speed = 180});
     driving::LiveTrack track = *state.live_track.get();
@@ -1035,6 +1037,12 @@ TEST_F(Feeds, a_races_first_lap_is_compared_with_none) {
         run();
         EXPECT_EQ(feed<LiveDeltaData>("delta").has_value(), number > 1);
         EXPECT_EQ(builder.delta_ms().has_value(), number > 1) << "for the pages";
+    }
+    frame.session.session_type = telemetry::session_type::practice;
+    for (const auto phase : {telemetry::LapPhase::OutLap, telemetry::LapPhase::HotLap}) {
+        tick.phase = phase;
+        run();
+        EXPECT_EQ(feed<LiveDeltaData>("delta").has_value(), phase == telemetry::LapPhase::HotLap);
     }
 }
 

@@ -52,8 +52,10 @@ std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
         auto times = trace_ ? trace_->times() : std::nullopt;
         times_ = times ? std::make_shared<const coaching::ReferenceTimes>(std::move(*times)) : nullptr;
     }
-    // A race's first lap may count from the green light, long before the line.
-    const bool is_comparable = !frame.session.is_race() || frame.lap_number > 1;
+    // A race's first lap may count from the green light, long before the line, and one out of the garage from
+    // there.
+    const bool is_comparable =
+        frame.session.is_race() ? frame.lap_number > 1 : now.tick.phase != telemetry::LapPhase::OutLap;
     if (!times_ || !is_comparable || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0))
         return std::nullopt;
     const double behind = frame.current_lap_time_ms / 1000.0 - times_->at(frame.distance);

@@ -111,7 +111,8 @@ bool PitStops::follow_wear(const telemetry::TelemetryData& frame) {
 void PitStops::step(const Moment& now) {
     // Some pit lanes have the line behind the boxes.
     own_stop_ = now.frame.is_in_pit || (own_stop_ && now.frame.is_in_pit_lane) || follow_wear(now.frame);
-    if (own_stop_ || now.frame.lap_number < own_first_lap_) own_first_lap_ = now.frame.lap_number;
+    if (own_stop_ || now.frame.lap_number <= own_first_lap_.value_or(1))
+        own_first_lap_ = now.frame.lap_number;
     if (now.field.on_best_laps) return;  // there the garage is no stop
     for (const Car& car : now.field.cars) {
         if (car.has_finished == true) continue;
@@ -175,10 +176,11 @@ std::optional<StintData> PitStops::stint(const Moment& now) const {
     const auto limit = [](std::optional<std::int32_t> ms) { return ms > 0 ? ms : std::nullopt; };
     const float until_flag_s = now.driving.laps_to_go.value_or(NAN) * now.driving.pace.value_or(NAN);
     const auto left = limit(session.stint_time_remaining_ms);
+    const std::int32_t lap = now.frame.lap_number;
     return StintData{.stint_left_ms = left,
                      .total_left_ms = limit(session.total_stint_time_remaining_ms),
                      .tyre_age_laps = now.frame.tyre_age_laps,
-                     .laps = now.frame.lap_number - own_first_lap_,
+                     .laps = own_first_lap_ ? std::optional(lap - *own_first_lap_) : std::nullopt,
                      .is_last = left && static_cast<float>(*left) / 1000 > until_flag_s};
 }
 

@@ -44,8 +44,9 @@ constexpr auto description(Of<PitStrategyData>) {
 
 struct StintData {
     std::optional<std::int32_t> stint_left_ms, total_left_ms;
-    std::int32_t tyre_age_laps = 0, laps = 0;
-    bool is_last = false;  // the race ends before its time is up
+    std::int32_t tyre_age_laps = 0;
+    std::optional<std::int32_t> laps;  // none: the program came in the middle of the stint
+    bool is_last = false;              // the race ends before its time is up
 };
 constexpr auto description(Of<StintData>) {
     using R = StintData;
@@ -100,7 +101,7 @@ private:
     std::map<std::int32_t, Stints> cars_;
     std::deque<PitStopRow> recent_;  // newest first
     std::vector<double> stint_laps_;
-    std::int32_t own_first_lap_ = 1;
+    std::optional<std::int32_t> own_first_lap_;
     bool own_stop_ = false;  // until he has left the pit lane
     float last_wear_ = 0;
 };

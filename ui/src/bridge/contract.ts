@@ -1816,7 +1816,7 @@ export interface StintData {
   stint_left_ms: number | null;
   total_left_ms: number | null;
   tyre_age_laps: number;
-  laps: number;
+  laps: number | null;
   is_last: boolean;
 }
 export interface StruggleArea {
