@@ -1,4 +1,5 @@
 #pragma once
+#include <cmath>
 #include <cstdint>
 #include <optional>
 #include <utility>
@@ -20,14 +21,14 @@ public:
         if (!seen.elapsed_ms && seen_) seen.elapsed_ms = seen_->elapsed_ms;
         const Seen before = std::exchange(seen_, seen).value_or(seen);
         const bool laps_fell = seen.laps < before.laps;
-        const bool clock_fell =
-            seen.elapsed_ms && before.elapsed_ms && *seen.elapsed_ms < *before.elapsed_ms - noise;
+        const float jump = seen.elapsed_ms && before.elapsed_ms ? *seen.elapsed_ms - *before.elapsed_ms : 0;
         const bool begins = seen.identity != before.identity || (laps_fell && has_own_laps_)
-                            || (clock_fell && has_own_clock_);
+                            || (jump < -noise && has_own_clock_);
         sessions_ += begins;
         // These may come by several ways, one after the other: until then they are the last session's.
         has_own_laps_ = laps_fell || seen.laps == 0 || (!begins && has_own_laps_);
-        has_own_clock_ = clock_fell || !seen.elapsed_ms || (!begins && has_own_clock_);
+        // A clock that counts down also leaps forward, to a session that is shorter than what was left.
+        has_own_clock_ = std::fabs(jump) > noise || !seen.elapsed_ms || (!begins && has_own_clock_);
         return sessions_;
     }
 

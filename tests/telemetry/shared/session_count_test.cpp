@@ -27,6 +27,10 @@ TEST(SessionCount, takes_what_comes_one_after_the_other_for_one_change) {
         Row{"and by the clock", {.identity = 2, .laps = 0, .elapsed_ms = 20.0F}, 4},
         Row{"lap 1", {.identity = 2, .laps = 0, .elapsed_ms = 60'000.0F}, 4},
         Row{"restart on the first lap", {.identity = 2, .laps = 0, .elapsed_ms = 20.0F}, 5},
+        Row{"practice, by the time that is left", {.identity = 0, .elapsed_ms = -1'069'000.0F}, 6},
+        Row{"qualifying, which is shorter", {.identity = 1, .elapsed_ms = -900'000.0F}, 7},
+        Row{"its first lap", {.identity = 1, .elapsed_ms = -800'000.0F}, 7},
+        Row{"restart", {.identity = 1, .elapsed_ms = -900'000.0F}, 8},
     };
     SessionCount<int> count;
     for (const Row& row : rows) EXPECT_EQ(count.step(row.seen), row.session) << row.what;
