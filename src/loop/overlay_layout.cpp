@@ -5,7 +5,7 @@ namespace loop {
 using namespace std::chrono_literals;
 
 std::optional<OverlayLayout::Request> OverlayLayout::step(const telemetry::TelemetryData& frame,
-                                                          Instant now) {
+                                                          bool names_sessions, Instant now) {
     if (!first_frame_at_) first_frame_at_ = now;
     const std::optional<telemetry::SessionKind> kind = frame.session.kind();
     if (kind && kind != kind_) {
@@ -19,9 +19,9 @@ std::optional<OverlayLayout::Request> OverlayLayout::step(const telemetry::Telem
         asked_for_kind_ = true;
         return Request{kind};
     }
-    // A game that names no session gets its own layout after a while; one that has just named one gets
-    // longer.
-    const auto patience = kind_ ? 13s : 10s;
+    // Without a session the game's own layout comes after a while, or after longer when one has just been
+    // named. Where none will ever be, nothing is worth waiting for.
+    const auto patience = !names_sessions ? 0s : kind_ ? 13s : 10s;
     if (asked_for_kind_ || now - *first_frame_at_ < patience) return std::nullopt;
     last_request_ = now;
     return Request{};

@@ -14,7 +14,7 @@ public:
         std::optional<telemetry::SessionKind> kind;  // none: the game's own layout
     };
 
-    std::optional<Request> step(const telemetry::TelemetryData& frame, Instant now);
+    std::optional<Request> step(const telemetry::TelemetryData& frame, bool names_sessions, Instant now);
 
 private:
     std::optional<Instant> first_frame_at_, kind_since_, last_request_;

@@ -200,7 +200,7 @@ void TelemetryLoop::watch_packet_rate(FrameTick& tick) {
 }
 
 void TelemetryLoop::choose_layout(const FrameTick& tick) {
-    const auto request = layout_.step(*tick.frame, tick.at);
+    const auto request = layout_.step(*tick.frame, names::game(tick.game).can.session_kinds, tick.at);
     if (!request) return;
     const auto kind = request->kind ? std::optional(name_of(*request->kind)) : std::nullopt;
     parts_.windows.live_session(std::optional<std::string>(kind));

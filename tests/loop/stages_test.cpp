@@ -216,18 +216,19 @@ TEST_F(Stages, a_layout_is_asked_for_when_the_session_has_been_the_same_for_thre
     OverlayLayout layout;
     TelemetryData qualifying = race_frame(1, 1);
     qualifying.session.session_type = telemetry::session_type::qualifying;
-    EXPECT_FALSE(layout.step(qualifying, start));
-    EXPECT_FALSE(layout.step(race_frame(1, 1), at(2s)));
-    EXPECT_FALSE(layout.step(race_frame(1, 1), at(4900ms)));
-    EXPECT_EQ(layout.step(race_frame(1, 1), at(5s))->kind, telemetry::SessionKind::race);
-    EXPECT_FALSE(layout.step(race_frame(1, 1), at(5900ms)));
-    EXPECT_TRUE(layout.step(race_frame(1, 1), at(6s)));
-    EXPECT_FALSE(layout.step(TelemetryData{}, at(60s))) << "the fallback has had its time";
+    EXPECT_FALSE(layout.step(qualifying, true, start));
+    EXPECT_FALSE(layout.step(race_frame(1, 1), true, at(2s)));
+    EXPECT_FALSE(layout.step(race_frame(1, 1), true, at(4900ms)));
+    EXPECT_EQ(layout.step(race_frame(1, 1), true, at(5s))->kind, telemetry::SessionKind::race);
+    EXPECT_FALSE(layout.step(race_frame(1, 1), true, at(5900ms)));
+    EXPECT_TRUE(layout.step(race_frame(1, 1), true, at(6s)));
+    EXPECT_FALSE(layout.step(TelemetryData{}, true, at(60s))) << "the fallback has had its time";
 
     OverlayLayout nameless;
-    EXPECT_FALSE(nameless.step(TelemetryData{}, start));
-    EXPECT_FALSE(nameless.step(TelemetryData{}, at(9900ms)));
-    EXPECT_EQ(nameless.step(TelemetryData{}, at(10s))->kind, std::nullopt);
+    EXPECT_FALSE(nameless.step(TelemetryData{}, true, start));
+    EXPECT_FALSE(nameless.step(TelemetryData{}, true, at(9900ms)));
+    EXPECT_EQ(nameless.step(TelemetryData{}, true, at(10s))->kind, std::nullopt);
+    EXPECT_TRUE(OverlayLayout().step(TelemetryData{}, false, start)) << "this game never names one";
 }
 
 TEST_F(Stages, a_state_of_mind_is_said_once_in_ninety_seconds) {
