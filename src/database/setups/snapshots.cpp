@@ -201,6 +201,10 @@ Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const
                 TRY(names_of_car(db, car.text)), track.folded());
 }
 
+Result<bool> has_any_setup_snapshot(Database& db) {
+    return db.row<bool>("SELECT EXISTS (SELECT 1 FROM setup_snapshots)");
+}
+
 Result<bool> has_driven_setups(Database& db, const CarName& car, const TrackName& track) {
     return db.row<bool>({"SELECT EXISTS (SELECT 1 FROM setup_snapshots sn WHERE car", in_list_1, R"sql(
         AND track = ?2 AND (total_laps > 0

@@ -61,6 +61,7 @@ Result<> add_slides(Database& db, std::int64_t session_id, std::int64_t created_
 // The newest first.
 Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
                                                              const TrackName& track);
+Result<bool> has_any_setup_snapshot(Database& db);
 // Whether any of them was there for a lap. Of a session that was deleted nobody knows.
 Result<bool> has_driven_setups(Database& db, const CarName& car, const TrackName& track);
 // That of the newest file, with the names and the game of its session.

@@ -46,8 +46,14 @@ fs::path free_name(const fs::path& folder, std::string_view name, const fs::path
 
 }
 
-ExportFiles::ExportFiles(const fs::path& data_folder)
-    : digests_file_(data_folder / "written_setups.json"), kept_folder_(data_folder / "kept_setups") {}
+ExportFiles::ExportFiles(const fs::path& data_folder, std::span<const fs::path> written_before)
+    : digests_file_(data_folder / "written_setups.json"), kept_folder_(data_folder / "kept_setups") {
+    if (platform::read_file(digests_file_).and_then(from_json<Digests>)) return;
+    Digests may_be_ours;
+    for (const fs::path& folder : written_before)
+        for (const fs::path& file : own_setup_files_below(folder)) may_be_ours[file.string()] = "";
+    save(may_be_ours);
+}
 
 Result<bool> ExportFiles::write_if_changed(const fs::path& file, std::string_view bytes) {
     const fs::file_type type = type_of(file);
@@ -106,21 +112,21 @@ Result<> ExportFiles::remove(const fs::path& file) {
 Result<> ExportFiles::keep_unless_ours(const fs::path& file, std::string_view bytes) {
     const Digests digests = read_digests();
     if (std::ranges::count(digests, blake3_hex(bytes), &Digests::value_type::second) > 0) return {};
-    const bool is_known =
-        std::ranges::any_of(digests, [&](const auto& entry) { return is_same_place(entry.first, file); });
-    const fs::path copy = name_for_copy(file, bytes, is_known);
+    const bool may_be_ours = std::ranges::any_of(
+        digests, [&](const auto& entry) { return entry.second.empty() && is_same_place(entry.first, file); });
+    const fs::path copy = name_for_copy(file, bytes, may_be_ours);
     if (const Result<> copied = replace(copy, bytes); !copied)
-        return fail("it was saved by the driver, and no copy could be kept in {}: {}",
-                    copy.parent_path().string(), copied.error().text);
-    setup_log.info("[SETUP] {} was saved by the driver: it is kept as {}", file.string(), copy.string());
+        return fail("it is the driver's, and no copy could be kept in {}: {}", copy.parent_path().string(),
+                    copied.error().text);
+    setup_log.info("[SETUP] {} is the driver's: it is kept as {}", file.string(), copy.string());
     return {};
 }
 
-// The garage lists the copy beside ours. What we may have written ourselves, before there was a list or while
-// it was lost, would only be in his way there.
-fs::path ExportFiles::name_for_copy(const fs::path& file, std::string_view bytes, bool is_surely_his) const {
+// The garage lists the copy beside ours. What we may have written ourselves, before there was a list, would
+// only be in his way there.
+fs::path ExportFiles::name_for_copy(const fs::path& file, std::string_view bytes, bool may_be_ours) const {
     const std::string name = file.stem().string();
-    if (is_surely_his) return free_name(file.parent_path(), name + " mine", file.extension(), bytes);
+    if (!may_be_ours) return free_name(file.parent_path(), name + " mine", file.extension(), bytes);
     const fs::path track = file.parent_path(), car = track.parent_path();
     std::error_code ignored;  // the copy says what is wrong
     fs::create_directories(kept_folder_, ignored);
@@ -129,7 +135,6 @@ fs::path ExportFiles::name_for_copy(const fs::path& file, std::string_view bytes
                      file.extension(), bytes);
 }
 
-// A list that is lost costs a few needless copies, and nothing else.
 void ExportFiles::remember(const fs::path& file, std::string_view bytes) {
     Digests digests = read_digests();
     const std::string digest = blake3_hex(bytes);
@@ -139,6 +144,11 @@ void ExportFiles::remember(const fs::path& file, std::string_view bytes) {
         return type_of(known) == fs::file_type::not_found
                && type_of(known.parent_path()) != fs::file_type::not_found;
     });
+    save(digests);
+}
+
+// A list that is lost costs a few needless copies, and nothing else.
+void ExportFiles::save(const Digests& digests) const {
     if (const Result<> saved = replace(digests_file_, to_json(digests)); !saved)
         setup_log.warning("[SETUP] Failed to write {}: {}", digests_file_.string(), saved.error().text);
 }

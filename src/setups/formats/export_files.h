@@ -9,12 +9,14 @@ namespace setups {
 
 // The only door into the driver's setup folders. A driver loads our setup, changes it and saves it under our
 // very name: so a file is ours only while it has the bytes that we gave it. Any other is copied before it is
-// replaced or removed, and stays as it is when that fails: beside it as "... mine", or to `kept_setups` in
-// the data folder when nobody knows whose it was. It waits for the disk and has no lock: one thread owns it,
-// and not the loop's.
+// replaced or removed, and stays as it is when that fails: beside it as "... mine", where he finds it when it
+// came from a friend, too, or to `kept_setups` in the data folder when it may well be an old one of ours. It
+// waits for the disk and has no lock: one thread owns it, and not the loop's.
 class ExportFiles {
 public:
-    explicit ExportFiles(const std::filesystem::path& data_folder);
+    // `written_before`: the games' folders that may hold files of ours when no list tells which they are
+    explicit ExportFiles(const std::filesystem::path& data_folder,
+                         std::span<const std::filesystem::path> written_before = {});
 
     // False: the file had these bytes already, and keeps its time stamp. After an error the old one is whole.
     [[nodiscard]] Result<bool> write_if_changed(const std::filesystem::path& file, std::string_view bytes);
@@ -28,14 +30,15 @@ public:
                             std::span<const std::filesystem::path> stay, std::optional<bool> only_wet = {});
 
 private:
-    using Digests = std::map<std::string, std::string>;  // by path
+    using Digests = std::map<std::string, std::string>;  // by path; empty for one that may be ours
 
     [[nodiscard]] Result<> keep_unless_ours(const std::filesystem::path& file, std::string_view bytes);
     [[nodiscard]] std::filesystem::path name_for_copy(const std::filesystem::path& file,
-                                                      std::string_view bytes, bool is_surely_his) const;
+                                                      std::string_view bytes, bool may_be_ours) const;
     [[nodiscard]] Result<> remove(const std::filesystem::path& file);
     void remember(const std::filesystem::path& file, std::string_view bytes);
     [[nodiscard]] Digests read_digests() const;
+    void save(const Digests& digests) const;
 
     std::filesystem::path digests_file_, kept_folder_;
 };

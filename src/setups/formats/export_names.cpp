@@ -168,6 +168,16 @@ bool is_own_setup_file(const fs::path& file) {
            || name.starts_with("_corvex_");
 }
 
+std::vector<fs::path> own_setup_files_below(const fs::path& folder) {
+    std::vector<fs::path> files;
+    std::error_code error;
+    constexpr auto options = fs::directory_options::skip_permission_denied;
+    for (fs::recursive_directory_iterator entry(folder, options, error), end; !error && entry != end;
+         entry.increment(error))
+        if (is_own_setup_file(entry->path())) files.push_back(entry->path());
+    return files;
+}
+
 std::vector<fs::path> regular_files_in(const fs::path& folder, std::error_code& error) {
     return entries_in(folder, error, [](const fs::directory_entry& entry) {
         std::error_code ignored;

@@ -49,6 +49,7 @@ struct ExportPlace {
 [[nodiscard]] bool is_wet_export_name(std::string_view file_name);  // of such a name
 // Whether it even begins like one of ours. Those are no template: they hold our own values.
 [[nodiscard]] bool is_own_setup_file(const std::filesystem::path& file);
+[[nodiscard]] std::vector<std::filesystem::path> own_setup_files_below(const std::filesystem::path& folder);
 
 // Without folders and links. Empty when it cannot be listed, and `error` says why.
 [[nodiscard]] std::vector<std::filesystem::path> regular_files_in(const std::filesystem::path& folder,

@@ -142,7 +142,8 @@ TEST_F(Orders, a_race_gets_both_weathers_and_only_our_old_files_of_it_go) {
     const auto row = file_row(increase(BrakeDuctFront), "brake_ducts_too_restricted");
     const AccSetup dry = acc_file(run(race_order(1800)));
 
-    std::set<std::string> expected{"Corvex Race Dry 24C.json", "Corvex Race Wet 24C.json"};
+    std::set<std::string> expected{"Corvex Race Dry 24C.json", "Corvex Race Wet 24C.json",
+                                   "Corvex Race Dry 18C mine.json", "Corvex Race Wet 18C mine.json"};
     expected.insert(staying.begin(), staying.end());
     EXPECT_EQ(files(), expected);
     for (const auto& name : staying) EXPECT_EQ(platform::read_file(setups_folder() / name), name);

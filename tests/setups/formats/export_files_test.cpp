@@ -27,6 +27,10 @@ struct Exports : DriversFolders {
              {"Corvex Race Dry 18C mine.json", "Corvex-Best Race Dry 18C.json", "my race.json"})
             save(name, name);
     }
+    void lose_list() {
+        write(data / "written_setups.json", "{\"cut");
+        files = ExportFiles(data, {{place.setups_dir}});
+    }
     [[nodiscard]] std::multiset<std::string> kept() const {
         std::multiset<std::string> texts;
         for (const std::string& name : names_in(data / "kept_setups"))
@@ -43,7 +47,7 @@ TEST_F(Exports, NoFileOfTheDriverIsLostOrChanged) {
     EXPECT_THAT(after["Corvex Race Dry 24C.json"].first, HasSubstr("carName"));
     EXPECT_EQ(text_of(folder() / "Corvex Race Dry 24C mine.json"), "saved over")
         << "where the garage lists it";
-    EXPECT_TRUE(log.has("was saved by the driver: it is kept as"));
+    EXPECT_TRUE(log.has("is the driver's: it is kept as"));
     before.erase("Corvex Race Dry 18C.json");
     after.erase("Corvex Race Dry 24C mine.json");
     for (State* each : {&before, &after}) each->erase("Corvex Race Dry 24C.json");
@@ -74,7 +78,7 @@ TEST_F(Exports, HisSetupStaysInTheGarageWhenHisDocumentsMove) {
 
 TEST_F(Exports, WithoutACopyNothingIsReplacedOrRemoved) {
     fill_folder();
-    write(data / "written_setups.json", "{}");
+    lose_list();
     write(data / "kept_setups", "in the way");
     const State before = state();
     EXPECT_THAT(export_setup().error().text, HasSubstr("no copy could be kept"));
@@ -85,11 +89,23 @@ TEST_F(Exports, WithoutACopyNothingIsReplacedOrRemoved) {
     EXPECT_TRUE(log.has("Failed to cleanup old ACC race setups"));
 }
 
+TEST_F(Exports, AFriendsFileUnderANameOfOursStaysInTheGarage) {
+    files = ExportFiles(data);
+    save("Corvex Practice Dry 22C.json", "a friend's");
+    save("Corvex Practice Dry 25C.json", "another's");
+    ASSERT_TRUE(export_setup(practice_dry, 22));
+    EXPECT_THAT(names_in(folder()),
+                ElementsAre("Corvex Practice Dry 22C mine.json", "Corvex Practice Dry 22C.json",
+                            "Corvex Practice Dry 25C mine.json"));
+    EXPECT_EQ(text_of(folder() / "Corvex Practice Dry 22C mine.json"), "a friend's");
+    EXPECT_TRUE(kept().empty());
+}
+
 TEST_F(Exports, WithADamagedListEveryFileIsTheDrivers) {
     ASSERT_TRUE(export_setup(race_dry, 18));
     ASSERT_TRUE(export_setup(race_dry, 19));
     EXPECT_TRUE(kept().empty());
-    write(data / "written_setups.json", "{\"cut");
+    lose_list();
     ++setup.values.front_arb;
     ASSERT_TRUE(export_setup(race_dry, 20));
     EXPECT_EQ(kept().size(), 1U);
