@@ -26,13 +26,6 @@ struct FuelStopPlan {
     // What has to be set for the stop where the rules ration it, 0 to 1. The fuel follows it.
     std::optional<float> energy_to_set;
     std::string_view called_in_for{};  // "a puncture"; empty: by the fuel alone
-
-    // Now, however long the fuel lasts
-    void call_in(std::int32_t lap, std::string_view reason) {
-        kind = Kind::stop;
-        stop_lap = lap;
-        called_in_for = reason;
-    }
 };
 
 }

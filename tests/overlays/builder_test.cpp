@@ -783,6 +783,15 @@ TEST_F(Feeds, energy_may_end_before_the_fuel) {
     state.fuel.set(fuel);
     run();
     EXPECT_NEAR(feed<FuelData>("fuel")->laps_left, 7.5, 0.001);
+    state.driving.set({.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop,
+                                     .stop_lap = frame.lap_number + 6,
+                                     .litres_to_add = 15,
+                                     .energy_to_set = 0.2F}});
+    run();
+    EXPECT_EQ(feed<PitStrategyData>("pit_strategy")->energy_to_set, 0.2F);
+    frame.session.ve_fraction = 0.6F;
+    run();
+    EXPECT_EQ(feed<PitStrategyData>("pit_strategy")->energy_to_set, std::nullopt) << "he has it on board";
 }
 
 TEST_F(Feeds, a_gap_has_a_trend_from_its_thirtieth_tick) {

@@ -52,6 +52,15 @@ std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
     return driving::fuel_needed_for_race(per_lap, "baseline", *laps * pace, pace);
 }
 
+// None when the car still has that much at its stop, as on the way through the pits for a penalty
+std::optional<float> energy_to_load(const driving::FuelStopPlan& plan,
+                                    const telemetry::TelemetryData& frame) {
+    const telemetry::SessionContext& session = frame.session;
+    const auto laps = static_cast<float>(plan.stop_lap - frame.lap_number);
+    const float left = session.ve_fraction.value_or(0) - laps * session.ve_per_lap.value_or(0);
+    return plan.energy_to_set > left ? plan.energy_to_set : std::nullopt;
+}
+
 }
 
 std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
@@ -95,6 +104,7 @@ std::optional<PitStrategyData> pit_strategy(const Moment& now) {
         .stop_kind = static_cast<std::uint32_t>(plan.kind),
         .stop_lap = plan.stop_lap,
         .litres_to_add = plan.litres_to_add,
+        .energy_to_set = energy_to_load(plan, now.frame),
         .window_open_s = window ? std::optional(saturated<std::int32_t>(window->opens)) : std::nullopt,
         .window_close_s = window ? std::optional(saturated<std::int32_t>(window->closes)) : std::nullopt,
         .stops_missing = missing};

@@ -31,6 +31,7 @@ struct PitStrategyData {
     std::uint32_t stop_kind = 0;  // driving::FuelStopPlan::Kind
     std::int32_t stop_lap = 0;
     float litres_to_add = 0;
+    std::optional<float> energy_to_set;  // 0 to 1, in place of the litres, which follow it
     std::optional<std::int32_t> window_open_s, window_close_s;  // from now; below 0: that long ago
     std::optional<std::int32_t> stops_missing;
 };
@@ -38,8 +39,8 @@ constexpr auto description(Of<PitStrategyData>) {
     using R = PitStrategyData;
     return record("PitStrategyData", field<&R::feasibility>(), field<&R::litres_short>(),
                   field<&R::save_per_lap>(), field<&R::splash>(), field<&R::stop_kind>(),
-                  field<&R::stop_lap>(), field<&R::litres_to_add>(), field<&R::window_open_s>(),
-                  field<&R::window_close_s>(), field<&R::stops_missing>());
+                  field<&R::stop_lap>(), field<&R::litres_to_add>(), field<&R::energy_to_set>(),
+                  field<&R::window_open_s>(), field<&R::window_close_s>(), field<&R::stops_missing>());
 }
 
 struct StintData {

@@ -212,7 +212,9 @@ TEST_F(Live, who_has_been_called_in_hears_it_again) {
     snapshot.laps_to_go = 25;
     snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::no_stop, .stop_lap = 19};
     EXPECT_THAT(facts().race_strategy, HasSubstr("Mandatory stop still to make, its window opens on lap 16"));
-    snapshot.fuel_stop.call_in(frame.lap_number, "a puncture");
+    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop,
+                          .stop_lap = frame.lap_number,
+                          .called_in_for = "a puncture"};
     EXPECT_EQ(facts().stop, SessionSummary::Stop{SessionSummary::Stop::Kind::this_lap});
     EXPECT_THAT(facts().race_strategy, HasSubstr("Called in for a puncture, pit this lap"));
     frame.session.pit_lane = telemetry::PitLaneRule::Closed;

@@ -1448,6 +1448,7 @@ export interface PitStrategyData {
   stop_kind: number;
   stop_lap: number;
   litres_to_add: number;
+  energy_to_set: number | null;
   window_open_s: number | null;
   window_close_s: number | null;
   stops_missing: number | null;

@@ -27,8 +27,9 @@ export function pitOrder(plan: PitStrategyData, kit: Kit) {
     return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour: `var(--${isCritical ? "loss" : "warning"})` };
   }
   // What is short without the stop is no alarm once the plan has it.
-  const words = plan.litres_to_add > 0
-    ? kit.say("box", { lap: plan.stop_lap, fuel: kit.fuelToAdd(plan.litres_to_add) })
-    : kit.say("box_only", { lap: plan.stop_lap });
+  const { stop_lap: lap, energy_to_set: energy, litres_to_add: litres } = plan;
+  const words = energy != null ? kit.say("box_energy", { lap, percent: Math.ceil(energy * 100) })
+    : litres > 0 ? kit.say("box", { lap, fuel: kit.fuelToAdd(litres) })
+    : kit.say("box_only", { lap });
   return { words, colour: "var(--ink)" };
 }

@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/driving_snapshot.h"
 #include "driving/readings/game_cars.h"
 #include "driving/tick/race_moment.h"
@@ -140,7 +141,7 @@ Cooldown& TyrePressure::told(const std::string& what) {
 
 void TyrePressure::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pressure_windows = windows_;
-    if (is_called_in_ && tick.race) snapshot.fuel_stop.call_in(tick.frame.lap_number, "a puncture");
+    if (is_called_in_ && tick.race) call_in(snapshot.fuel_stop, tick, "a puncture");
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include "base/texts.h"
 #include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "telemetry/frame/session_codes.h"
@@ -91,7 +92,7 @@ void SafetyCar::judge(const Tick& tick, Lines& lines) {
 
 void SafetyCar::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     if (period_ == Period::full && is_stop_wise_ && !has_stopped(tick) && pit_advice(tick).stops_now)
-        snapshot.fuel_stop.call_in(tick.frame.lap_number, "a cheap stop behind the safety car");
+        call_in(snapshot.fuel_stop, tick, "a cheap stop behind the safety car");
 }
 
 SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {

@@ -67,4 +67,11 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
             .energy_to_set = energy_from(std::max(stop_lap - 1, frame.lap_number), tick)};
 }
 
+void call_in(FuelStopPlan& plan, const Tick& tick, std::string_view reason) {
+    plan.kind = FuelStopPlan::Kind::stop;
+    plan.stop_lap = tick.frame.lap_number;
+    plan.energy_to_set = energy_from(plan.stop_lap, tick);
+    plan.called_in_for = reason;
+}
+
 }

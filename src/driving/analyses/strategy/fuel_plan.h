@@ -10,6 +10,8 @@ namespace driving {
 struct Tick;
 
 [[nodiscard]] FuelStopPlan fuel_stop_plan(const Tick& tick);
+// To stop on this lap, however long the fuel lasts
+void call_in(FuelStopPlan& plan, const Tick& tick, std::string_view reason);
 
 // Litres for a race by time. The less sure the source of the litres a lap (FuelTracker::source), the more
 // reserve.

@@ -268,9 +268,8 @@ PitCall PitWindow::pit_call(const Tick& tick) const {
 void PitWindow::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pit_call = pit_call(tick);
     if (tick.race && tick.frame.owes_penalty() && !is_behind_safety_car(tick))  // where nobody can serve it
-        snapshot.fuel_stop.call_in(tick.frame.lap_number, "a penalty");
-    if (tick.race && Risk::calls_in_for_repairs(tick))
-        snapshot.fuel_stop.call_in(tick.frame.lap_number, "repairs");
+        driving::call_in(snapshot.fuel_stop, tick, "a penalty");
+    if (tick.race && Risk::calls_in_for_repairs(tick)) driving::call_in(snapshot.fuel_stop, tick, "repairs");
 }
 
 }

@@ -1,5 +1,6 @@
 #include "driving/analyses/strategy/weather_strategy.h"
 
+#include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
@@ -145,7 +146,7 @@ void WeatherStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const
                               && on_wets_ == tick.frame.on_wet_compound();
     const bool are_wrong = on_wets_ ? road == Road::dry && pays_to_fit_slicks(tick)
                                     : road == Road::wet || tick.rain.heavy_rain_in_s <= soon_s;
-    if (is_called_in && are_wrong) snapshot.fuel_stop.call_in(tick.frame.lap_number, "other tires");
+    if (is_called_in && are_wrong) call_in(snapshot.fuel_stop, tick, "other tires");
 }
 
 }

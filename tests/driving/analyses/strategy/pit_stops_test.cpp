@@ -291,6 +291,12 @@ TEST_F(PitCalls, the_energy_that_has_to_be_set_where_the_rules_ration_it) {
     EXPECT_EQ(with_energy(21, 0.25F), Keys{"pitwin.energy_to_set"});
     EXPECT_EQ(text(), "Set the energy to 95 percent for the stop.") << "9 laps and a little more";
     EXPECT_EQ(with_energy(21, 0.22F), Keys{});
+
+    with_energy(22, 0.6F);
+    FuelStopPlan plan = fuel_stop_plan(tick);
+    const auto on_its_last_lap = plan.energy_to_set;
+    call_in(plan, tick, "repairs");
+    EXPECT_GT(plan.energy_to_set, on_its_last_lap) << "it has to last for longer";
 }
 
 TEST_F(PitCalls, the_amount_of_fuel_that_is_set_in_the_car) {
