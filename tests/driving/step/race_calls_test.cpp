@@ -383,6 +383,16 @@ TEST(RaceEngineers, tell_the_last_lap_of_a_race_by_time_on_no_other) {
     }
 }
 
+TEST(RaceEngineers, remind_him_while_saving_still_spares_the_stop_of_a_short_race) {
+    Driver driver;
+    driver.frame.lap_number = 1;
+    driver.frame.session.total_race_laps = 8;
+    driver.litres = 7.7F * 3;
+    driver.litres_per_s = 0.03F;
+    driver.race(550, 0.5);
+    EXPECT_THAT(driver.keys("fuel."), ElementsAre("fuel.marginal", "fuel.marginal"));
+}
+
 TEST(RaceEngineers, remind_who_saves_too_little_until_he_has_to_stop) {
     for (const float burn : {0.8F, 1.2F, 3.0F})  // l a lap
         for (const float done : {0.0F, 0.5F}) {  // of what he is asked to save

@@ -112,15 +112,18 @@ bool FuelStrategy::settle(Grade now, double time) {
 }
 
 // The stop is told until he has heard it, and then once, unless it comes earlier. That he has to save is
-// worth a reminder, but not when he will soon be told to stop. Who saves too little may still save more.
+// worth a reminder, the sooner the fewer laps he has left for it, but not when he will soon be told to stop.
+// Who saves too little may still save more.
 bool FuelStrategy::is_news(const Told& now, const RaceFuel& fuel) const {
     constexpr float clearly_more = 0.2F;  // l a lap
-    constexpr std::int32_t known_for_laps = 3;
+    constexpr std::int32_t least_laps = 2, most_laps = 3;
     const bool is_past = now.lap > told_.stop_lap;
     if (now.grade == Grade::impossible)
         return told_.grade != now.grade || is_past || now.stop_lap < told_.stop_lap;
     const bool is_reminder = told_.grade == Grade::marginal || told_.grade == Grade::critical;
-    if (is_reminder && fuel.laps_to_save() < 2 && now.lap - told_.lap <= known_for_laps) return false;
+    if (is_reminder && fuel.laps_to_save() < 2 && now.lap - told_.lap <= most_laps) return false;
+    const auto known_for_laps =
+        std::clamp(static_cast<std::int32_t>(fuel.laps_to_save()), least_laps, most_laps);
     return now.grade > told_.grade || now.to_save >= told_.to_save + clearly_more
            || std::abs(now.lap - told_.lap) >= known_for_laps;
 }
