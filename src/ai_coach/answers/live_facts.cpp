@@ -142,9 +142,11 @@ std::optional<Summary::Place> place_of(const LiveFacts& live) {
     const driving::RacePlace& place = live.driving.place;
     if (place.position < 1) return std::nullopt;
     if (!live.frame.session.is_race()) return Summary::Place{.position = place.position};
+    // The next one in the order may be in the pits.
+    const auto& behind = place.behind ? place.behind : place.next_behind;
     return Summary::Place{.position = place.position,
                           .ahead = place.ahead ? std::optional(place.ahead->gap) : std::nullopt,
-                          .behind = place.behind ? std::optional(place.behind->gap) : std::nullopt,
+                          .behind = behind ? std::optional(behind->gap) : std::nullopt,
                           .leader = gap_to_leader(live.driving),
                           .has_no_gaps = place.field != 1 && !driving::tells_any_gap(live.driving.standings)};
 }

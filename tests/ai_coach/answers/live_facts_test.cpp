@@ -123,6 +123,12 @@ TEST_F(Live, how_long_it_still_takes) {
     EXPECT_THAT(facts().race_strategy, Not(HasSubstr("to go")));
 }
 
+TEST_F(Live, who_is_behind_when_the_next_one_is_in_the_pits) {
+    frame.session.session_type = telemetry::session_type::race;
+    snapshot.place = {.position = 2, .field = 18, .next_behind = driving::Neighbour{.id = 4, .gap = 6.5F}};
+    EXPECT_EQ(facts().place.value().behind, 6.5F);
+}
+
 TEST_F(Live, the_pit_call_names_its_lap) {
     using enum PitCall::Kind;
     const std::pair<PitCall, const char*> cases[] = {
