@@ -230,9 +230,10 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     if (text) fill_names(frame, *text, row);
     fill_lap(frame, row, memory.lap);
     fill_place(frame, row, drives);
-    if (frame.is_in_pit) fill_tyres(frame, row);
-    fill_chassis(frame, row);
     fill_speed(frame, row);
+    const bool team_mate_drives = !drives && frame.speed > 1;
+    if (frame.is_in_pit && !team_mate_drives) fill_tyres(frame, row);  // else those of the last stop
+    fill_chassis(frame, row);
     fill_flags(frame, row);
     if (!drives) return frame;  // the game tells no more while a team-mate drives, and 0 of an empty car
     fill_controls(frame, row);

@@ -123,6 +123,7 @@ TEST_F(IracingFrame, shows_how_fast_a_team_mate_drives_and_what_he_has_to_serve)
     EXPECT_EQ(frame().rpms, 6292);
     EXPECT_EQ(frame().penalty, Penalty::to_serve);
     EXPECT_TRUE(frame().is_in_pit);
+    EXPECT_FALSE(frame().tyre_core_temp.is_told());
 }
 
 TEST_F(IracingFrame, takes_tank_and_tyre_from_the_text) {
