@@ -13,6 +13,10 @@ bool has_risen(std::optional<std::uint32_t>& before, std::uint32_t count) {
     return std::exchange(before, count).value_or(count) != count;
 }
 
+bool is_on_lap(LapPhase phase) {
+    return phase == LapPhase::OutLap || phase == LapPhase::HotLap || phase == LapPhase::InLap;
+}
+
 }
 
 void DriveStory::connected(bool is_watched) {
@@ -49,7 +53,10 @@ DriveEvents DriveStory::step(TelemetryData& frame, Instant now, bool is_watched)
     if (is_out_of_car) {
         is_in_garage_ = true;
         const bool is_another_car = frame.speed > 1;
-        if (!is_another_car) events.phase = phases_.step(frame);
+        if (!is_another_car)
+            events.phase = phases_.step(frame);
+        else if (is_on_lap(phases_.phase()))  // who takes over from a team-mate is on none yet
+            phases_ = {};
         return events;
     }
     follow_run(frame);

@@ -117,6 +117,19 @@ TEST_F(Story, the_way_out_of_the_pits_may_share_its_number_with_the_first_lap) {
     EXPECT_EQ(events.lap->start_speed, 180);
 }
 
+TEST_F(Story, who_takes_over_from_a_team_mate_is_on_no_lap_yet) {
+    frame.lap_number = 3;
+    EXPECT_EQ(next().phase.to, LapPhase::HotLap);
+    frame.session.session_type = session_type::race;
+    frame.game_session_status = GameSessionStatus::MenuOrInactive;
+    after(600s);
+    frame.game_session_status = GameSessionStatus::Active;
+    frame.lap_number = 9;
+    frame.speed = 0;
+    frame.is_in_pit = frame.is_in_pit_lane = true;
+    EXPECT_EQ(next().phase.to, LapPhase::PreSession);
+}
+
 TEST_F(Story, a_race_times_its_first_lap_from_the_green_light) {
     frame.session.session_type = session_type::race;
     frame.session.session_phase = session_phase::formation_lap;
