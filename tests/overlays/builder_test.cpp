@@ -1125,7 +1125,13 @@ TEST_F(Feeds, the_race_is_over_when_the_winner_is_home) {
     frame.session.session_phase = telemetry::session_phase::over;
     run();
     EXPECT_EQ(feed<RaceProgressData>("race_progress")->laps_to_begin, 0);
+    EXPECT_FALSE(feed<RaceProgressData>("race_progress")->is_over);
     cars()[0].has_finished = true;
+    run();
+    EXPECT_TRUE(feed<RaceProgressData>("race_progress")->is_over);
+    // A program that is started behind the flag has seen nobody finish.
+    cars()[0].has_finished.reset();
+    frame.session.session_phase = telemetry::session_phase::after_session;
     run();
     EXPECT_TRUE(feed<RaceProgressData>("race_progress")->is_over);
 }

@@ -75,9 +75,11 @@ std::optional<EnduranceTimerData> endurance_timer(const Moment& now) {
 std::optional<RaceProgressData> race_progress(const Moment& now) {
     const telemetry::SessionContext& session = now.frame.session;
     const Car* leader = now.field.at(1);
-    // The winner may be disqualified while the second still drives.
+    // The winner may be disqualified while the second still drives, and who starts the program behind the
+    // flag has seen nobody finish.
     const bool is_over =
-        std::ranges::any_of(now.field.cars, [](const Car& car) { return car.has_finished == true; });
+        (session.is_race() && session.session_phase > telemetry::session_phase::over)
+        || std::ranges::any_of(now.field.cars, [](const Car& car) { return car.has_finished == true; });
     RaceProgressData progress{elapsed_ms(now),
                               session.time_remaining_ms,
                               leader ? leader->lap_number : now.frame.lap_number,
