@@ -4,6 +4,7 @@
 #include "database/driving/car_models.h"
 #include "database/setups/advice.h"
 #include "database/setups/issues.h"
+#include "database/setups/snapshots.h"
 #include "names/games.h"
 
 #include <algorithm>
@@ -30,18 +31,26 @@ struct PendingIssue {
     bool was_evaluated = false;
     std::optional<std::string> skip_reason;
     bool was_driven_since = false;  // in a later session, for long enough to show it again
+    bool is_of_another_setup = false;
 };
 constexpr auto description(Of<PendingIssue>) {
     using R = PendingIssue;
     return record("PendingIssue", field<&R::car_model>(), field<&R::track>(), field<&R::game>(),
                   field<&R::type>(), field<&R::area>(), field<&R::category>(), field<&R::description>(),
                   field<&R::recommendation>(), field<&R::confidence>(), field<&R::action_json>(),
-                  field<&R::was_evaluated>(), field<&R::skip_reason>(), field<&R::was_driven_since>());
+                  field<&R::was_evaluated>(), field<&R::skip_reason>(), field<&R::was_driven_since>(),
+                  field<&R::is_of_another_setup>());
 }
 
 SetupPlanChange change_of(const PendingIssue& issue, const StoredAction& action) {
     return {issue.area,           action.parameter, action.direction, action.amount,    issue.description,
             issue.recommendation, issue.confidence, issue.category,   issue.skip_reason};
+}
+
+// What was found on another setup changes ours only where he drives both alike.
+bool comes_with_a_file(const PendingIssue& issue, std::string_view parameter) {
+    return !issue.is_of_another_setup || parameter == "tc_level" || parameter == "abs_level"
+           || parameter == "brake_bias" || parameter.starts_with("tire_pressure_");
 }
 
 // Of one car on one track.
@@ -54,7 +63,7 @@ struct Draft {
     // The newest first: each lap words a finding anew, and only its latest figures hold.
     void add(PendingIssue issue) {
         auto action = from_json<StoredAction>(issue.action_json);
-        if (!action) return;
+        if (!action || (gets_a_file && !comes_with_a_file(issue, action->parameter))) return;
         if (gets_a_file && !issue.was_evaluated) {
             if (!std::ranges::count(awaiting, action->parameter, &SetupPlanChange::parameter))
                 awaiting.push_back(change_of(issue, *action));
@@ -106,7 +115,8 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
          model_of_session, R"sql(AS model, s.track_name, COALESCE(s.game, ''), i.issue_type,
             i.affected_area, i.category, i.description, i.recommendation, MAX(0, MIN(i.confidence, 255)),
             i.action_json, i.evaluated_at IS NOT NULL, i.last_skip_reason,
-            IFNULL(driven.last_at > s.started_at, 0)
+            IFNULL(driven.last_at > s.started_at, 0), i.source = 'telemetry' AND i.session_id IN)sql",
+         sessions_on_another_setup, R"sql(
         FROM setup_issues i JOIN sessions s USING (session_id)
         LEFT JOIN driven ON driven.car_model = model AND driven.track_name = s.track_name
             AND driven.game IS s.game

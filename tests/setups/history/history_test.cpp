@@ -251,6 +251,16 @@ TEST_F(Plans, leave_the_changes_to_a_driver_who_gets_no_file) {
     EXPECT_EQ(shown(false), "advisory 1") << "they are switched off";
 }
 
+TEST_F(Plans, promise_nothing_that_was_found_on_another_setup) {
+    const std::int64_t acc = session("acc");
+    write_file(acc);
+    for (const SetupParameter parameter : {BrakeDuctFront, TirePressureFL}) file(acc, increase(parameter));
+    EXPECT_EQ(plans().at(0).awaiting_export, 2);
+    ASSERT_TRUE(db.run("UPDATE setup_snapshots SET is_ignored = 1"));
+    EXPECT_EQ(plans().at(0).awaiting_export, 1);
+    EXPECT_EQ(plans(false).at(0).changes.size(), 2) << "he makes them himself, on that setup";
+}
+
 TEST_F(Plans, of_one_finding_show_the_newest_sentence_until_a_session_no_longer_has_it) {
     const std::int64_t evening = session("f1", 30);
     for (int pass = 1; pass <= 20; ++pass)
