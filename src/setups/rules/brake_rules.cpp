@@ -146,6 +146,12 @@ struct BrakeHeatRule::Axle {
         return window.describe(fmt::format("brake_{}_{}", word, what),
                                {{"temp", decimals(peak, 0)}, {"duct", duct_text()}});
     }
+    // Those of another setup may be anywhere.
+    [[nodiscard]] std::string advise_opening(std::string_view usual) const {
+        return window.is_on_another_setup
+                   ? window.advise_for_session(fmt::format("duct_further_{}", word))
+                   : window.advise_for_session(usual, {{"duct", duct_text(+1)}, {"cur", duct_text()}});
+    }
     [[nodiscard]] Severity severity() const {
         return peak > bands.critical ? Severity::critical : high_if(peak > (bands.hot + bands.critical) / 2);
     }
@@ -157,9 +163,8 @@ struct BrakeHeatRule::Axle {
             .severity = severity(),
             .confidence = scaled_confidence(90, peak - bands.hot, 60),
             .affected_area = fmt::format("{} Brake Ducts", title),
-            .description = describe("ducts"),
-            .recommendation =
-                window.advise_for_session(fmt::format("duct_{}", word), {{"duct", duct_text(+1)}}),
+            .description = describe(window.is_on_another_setup ? "overheat" : "ducts"),
+            .recommendation = advise_opening(fmt::format("duct_{}", word)),
             .action = increase(BrakeDuctFront + index),
             .evidence = {{keys.peak, peak}, {keys.average, average}, {keys.duct, static_cast<float>(duct)}},
             .flagged = true};
@@ -252,14 +257,13 @@ IssueList BrakeHeatRule::warming_the_tyres(const Axle& rear) {
     issue.severity = Severity::low;
     issue.confidence = scaled_confidence(70, rear.peak - warm, 60);
     issue.description = rear.describe("warm");
-    issue.recommendation =
-        window.advise_for_session("warm_rear", {{"duct", rear.duct_text(+1)}, {"cur", rear.duct_text()}});
+    issue.recommendation = rear.advise_opening("warm_rear");
     return {issue};
 }
 
 IssueList BrakeHeatRule::too_open(const Axle& axle) {
     const auto caps = axle.caps();
-    if (!caps) return {};
+    if (!caps || axle.window.is_on_another_setup) return {};
     const Laps& laps = axle.window.laps;
     const float cool_below = axle.is_front ? 380 : 330, cold_below = tyre_bounds(axle.window).low;
     const float brakes_have_room_below = axle.is_front ? 580 : axle.bands.hot_recovery - 120;

@@ -96,6 +96,7 @@ void take_sample(StepState& state, const telemetry::FrameTick& tick) {
         read_evidence(sample, car.collector);
         read_analyses(sample, *driving);
         if (car.prepared) sample.ducts = ducts_of(*car.prepared);
+        sample.is_on_another_setup = state.parts.exporter.last_export()->is_ignored;
         car.aggregator.add_sample(sample);
     }
     car.aggregator.follow_lap(frame.lap_number, frame.session.wetness,

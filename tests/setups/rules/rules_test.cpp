@@ -54,6 +54,15 @@ protected:
     LogCapture log;
 };
 
+TEST_F(Rules, nobody_knows_how_far_the_ducts_of_another_setup_are_open) {
+    understeer_and_hot_brakes(d);
+    d.sample.is_on_another_setup = true;
+    const IssueList issues = d.three_laps();
+    ASSERT_EQ(issues.size(), 2);
+    EXPECT_EQ(issues[1].description, "The front brakes overheat, 760 degrees.");
+    EXPECT_EQ(issues[1].recommendation, "Open the front brake ducts one click further.");
+}
+
 TEST_F(Rules, understeer_and_hot_brakes_are_two_findings) {
     understeer_and_hot_brakes(d);
     const IssueList issues = d.three_laps();
