@@ -1,7 +1,9 @@
 #pragma once
 #include "simulator/game.h"
+#include "simulator/udp_server.h"
 #include "telemetry/reader/active_reader.h"
 
+#include <array>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -40,6 +42,7 @@ struct LockStep {
         for (; announced < happenings.size() && happenings[announced].at <= time; ++announced)
             game->announce(happenings[announced]);
         game->publish(moment_at(time), screen);
+        wait_for_datagrams();
     }
 
     // Nobody drives here: the program looks on, at each car for so many seconds if not just at the first.
@@ -116,4 +119,11 @@ private:
         time = 0;
         announced = 0;
     }
+    // A busy system hands them on a while after they were sent, in their order: one of our own comes last.
+    void wait_for_datagrams() {
+        mailbox_.send({.port = mailbox_.port()}, std::array{std::byte{0}});
+        for (int attempts = 0; attempts < 100'000 && !mailbox_.receive(); ++attempts)
+            std::this_thread::yield();
+    }
+    simulator::UdpServer mailbox_{0};
 };
