@@ -785,7 +785,6 @@ TEST_F(Feeds, energy_may_end_before_the_fuel) {
     EXPECT_NEAR(feed<FuelData>("fuel")->laps_left, 7.5, 0.001);
     state.driving.set({.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop,
                                      .stop_lap = frame.lap_number + 6,
-                                     .litres_to_add = 15,
                                      .energy_to_set = 0.2F}});
     run();
     EXPECT_EQ(feed<PitStrategyData>("pit_strategy")->energy_to_set, 0.2F);

@@ -52,13 +52,13 @@ std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
     return driving::fuel_needed_for_race(per_lap, "baseline", *laps * pace, pace);
 }
 
-// None when the car still has that much at its stop, as on the way through the pits for a penalty
+// None when the car needs neither that nor fuel at its stop, as on the way through the pits for a penalty
 std::optional<float> energy_to_load(const driving::FuelStopPlan& plan,
                                     const telemetry::TelemetryData& frame) {
     const telemetry::SessionContext& session = frame.session;
     const auto laps = static_cast<float>(plan.stop_lap - frame.lap_number);
     const float left = session.ve_fraction.value_or(0) - laps * session.ve_per_lap.value_or(0);
-    return plan.energy_to_set > left ? plan.energy_to_set : std::nullopt;
+    return plan.litres_to_add > 0 || plan.energy_to_set > left ? plan.energy_to_set : std::nullopt;
 }
 
 }
