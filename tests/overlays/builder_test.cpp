@@ -463,6 +463,7 @@ TEST_F(Result, counts_passes_for_places_behind_a_winner_who_has_left) {
     pass.places = {3, 2};  // by the game, which has moved them all up
     run();
     EXPECT_EQ(feed<std::vector<RaceEvent>>("race_events")->front().detail, "P4→P3");
+    EXPECT_EQ(feed<std::vector<telemetry::BroadcastEvent>>("broadcast_events")->front().detail, "P4→P3");
 }
 
 TEST_F(Result, is_near_also_when_the_winner_is_disqualified) {

@@ -25,6 +25,10 @@ RaceEvent stopped_car_race_event(const StoppedCars::Stop& stop) {
             stop.car_index};
 }
 
+std::string places_text(const Field& field, const telemetry::BroadcastEvent& pass) {
+    return fmt::format("P{}→P{}", field.place(pass.places->from), field.place(pass.places->to));
+}
+
 void tell_apart(const Field& field, RaceEvent& news) {
     const auto car = std::ranges::find(field.cars, news.car_index, &Car::id);
     if (car != field.cars.end() && news.driver1 == car->name) news.driver1 = name_among(field, *car);
@@ -37,6 +41,13 @@ std::string session_text(const telemetry::SessionContext& session) {
     return *kind == race ? "Race" : *kind == qualifying ? "Qualifying" : "Practice";
 }
 
+}
+
+std::vector<telemetry::BroadcastEvent> events_with_places(const Moment& now) {
+    std::vector<telemetry::BroadcastEvent> events = now.frame.broadcast_events;
+    for (telemetry::BroadcastEvent& event : events)
+        if (event.places) event.detail = places_text(now.field, event);
+    return events;
 }
 
 RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std::uint64_t id) {
@@ -96,8 +107,7 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
         const bool is_pass = other && event.event_type == telemetry::BroadcastEventType::Overtake;
         const auto is_out = [&](std::int32_t id) { return now.field.disqualified.contains(id); };
         if (is_pass && (is_out(event.car_index) || is_out(other->id))) continue;
-        if (const auto& places = event.places)
-            news.detail = fmt::format("P{}→P{}", now.field.place(places->from), now.field.place(places->to));
+        if (event.places) news.detail = places_text(now.field, event);
         if (other) news.driver2 = name_among(now.field, *other);
         tell_apart(now.field, news);
         events_.push_front({now.tick.at, std::move(news), is_pass ? std::optional(other->id) : std::nullopt});

@@ -64,6 +64,8 @@ constexpr auto description(Of<CameraStateData>) {
                   field<&R::camera_control_available>(), field<&R::replay_window>());
 }
 
+// The game's events, with places as the boards count them: who is disqualified has none.
+[[nodiscard]] std::vector<telemetry::BroadcastEvent> events_with_places(const Moment& now);
 [[nodiscard]] RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std::uint64_t id);
 [[nodiscard]] CameraStateData camera_state(const telemetry::SpectatorState& state,
                                            const telemetry::SessionContext& session);
