@@ -235,17 +235,19 @@ struct AtTheFlag : Overlays {
     AtTheFlag() : Overlays({.cars = 20, .laps = 2, .brake_at_flag = {0, 1, 2, 3, 5}}) {}
 
     void expect_gaps_of_the_line() {
-        for (int i = 0; game.time < game.drive.end() + 20; ++i) tick(0.2, i % 5 == 0);
+        const simulator::Moment end = game.drive.at(game.drive.end());
+        const double winner_home = simulator::at_position(end, 1).finish_time;
+        while (game.time < winner_home - 2) tick(0.2, false);
+        for (int i = 0; game.time < game.drive.end() + 20; ++i) tick(1.0 / 30, i % 30 == 0);
         const auto tower = bench.feed<TimingTowerData>("timing_tower");
         if (!tower || tower->entries.size() < 2) return;  // the game tells only the driver's own place
-        const simulator::Moment end = game.drive.at(game.drive.end());
         ASSERT_EQ(tower->entries.size(), 20U);
         for (const TimingTowerEntry& row : tower->entries) {
             const std::size_t car = static_cast<std::size_t>(
                 std::ranges::find(end.cars, row.position, &simulator::CarState::position) - end.cars.begin());
             const simulator::Driver driver = simulator::driver_of(static_cast<int>(car));
             EXPECT_NE(row.name.find(driver.last_name), std::string::npos) << row.position << " " << row.name;
-            const double behind = end.cars[car].finish_time - simulator::at_position(end, 1).finish_time;
+            const double behind = end.cars[car].finish_time - winner_home;
             EXPECT_NEAR(row.delta_to_leader_ms.value_or(-1), 1000 * behind, 700) << row.position;
         }
     }
