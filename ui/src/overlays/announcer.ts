@@ -57,7 +57,7 @@ export class RoomLog {
     return news;
   }
 
-  // Those that stand. When two stewards gave one, each takes back his own.
+  // Those that stand. One that two stewards gave is listed once, and again when the first of the two is withdrawn.
   get penalties() {
     const standing: PenaltyEvent[] = [];
     for (const event of this.#events.values()) {
