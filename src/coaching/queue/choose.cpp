@@ -51,10 +51,13 @@ bool must_wait(const QueueCore& queue, const CoachingMessage& line, double now) 
     return more_important || !is_time_for_pb(queue);
 }
 
+bool is_deliverable(const QueueCore& queue, const CoachingMessage& line, double now) {
+    return !is_worn_out(queue, line, now) && !must_wait(queue, line, now);
+}
+
 const CoachingMessage* first_deliverable(const QueueCore& queue, double now) {
-    const auto first = std::ranges::find_if(queue.waiting, [&](const CoachingMessage& line) {
-        return !is_worn_out(queue, line, now) && !must_wait(queue, line, now);
-    });
+    const auto first = std::ranges::find_if(
+        queue.waiting, [&](const CoachingMessage& line) { return is_deliverable(queue, line, now); });
     return first == queue.waiting.end() ? nullptr : &*first;
 }
 
@@ -86,9 +89,12 @@ void end_current_line(QueueCore& queue, double now) {
 void preempt_current_line(QueueCore& queue, double now) {
     if (!queue.current || queue.current->line.priority == Priority::critical) return;
     const CoachingMessage& line = queue.current->line;
-    const CoachingMessage* waiting = first_deliverable(queue, now);
-    if (!waiting || waiting->priority >= line.priority || is_worn_out(queue, *waiting, now)) return;
-    if (has(line, Trait::introduction) && is_setup_notification(*waiting)) return;
+    // Out on the track he can load no setup: what he is being told ends first.
+    const bool can_load_setup = queue.situation.in_pits && !has(line, Trait::introduction);
+    const auto waiting = std::ranges::find_if(queue.waiting, [&](const CoachingMessage& other) {
+        return (can_load_setup || !is_setup_notification(other)) && is_deliverable(queue, other, now);
+    });
+    if (waiting == queue.waiting.end() || waiting->priority >= line.priority) return;
     const bool goes_first = is_segment_line(line) && !queue.current->heard
                             && waiting->priority <= Priority::high && is_pb_line(*waiting);
     if (!cannot_wait(*waiting) && !goes_first) return;

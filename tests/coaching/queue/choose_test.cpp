@@ -141,6 +141,28 @@ TEST_F(Choosing, says_what_help_there_will_be_before_it_speaks_of_setups) {
     EXPECT_THAT(coach.drive_until(140), ElementsAre(hello, help, setup));
 }
 
+TEST_F(Choosing, cuts_nobody_short_for_a_setup_that_he_cannot_load_out_there) {
+    const std::string lesson = "Last time, you lost time at Pouhon. No early lift, then brake.";
+    for (const bool in_pits : {true, false}) {
+        SCOPED_TRACE(in_pits);
+        coach.queue.clear();
+        coach.queue.reset_cooldowns();
+        coach.queue.situation.in_pits = false;
+        coach.voice.idle = true;
+        coach.offer(line(lesson, high, "story"));
+        EXPECT_THAT(coach.drive_until(coach.now + 1), ElementsAre(lesson));
+        coach.voice.idle = false;
+        coach.queue.situation.in_pits = in_pits;
+        coach.offer({.key = "session.setup_ready_pits",
+                     .priority = critical,
+                     .trigger = Trigger::setup_ready,
+                     .category = "setup_export_notification"});
+        EXPECT_EQ(coach.drive_until(coach.now + 1).size(), in_pits ? 1U : 0U);
+        coach.voice.idle = true;
+        EXPECT_EQ(coach.drive_until(coach.now + 9).size(), in_pits ? 0U : 1U);
+    }
+}
+
 TEST_F(Choosing, keeps_the_briefing_through_a_long_welcome) {
     coach.queue.greeting_is_due = true;
     coach.offer({.key = "loop.briefing.first",
