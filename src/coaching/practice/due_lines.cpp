@@ -22,15 +22,20 @@ bool may_still_come_in(const CoachingMessage& line, const LapPlace& car, const L
     return car <= entry && tick.queue.shortest_line_seconds(line) <= way.times->between(entry, way.end);
 }
 
-bool is_due(const CoachingMessage& line, const LoopState& loop, const LoopTick& tick) {
-    constexpr double lead_s = 1;
+bool may_be_offered(const CoachingMessage& line, const LoopState& loop, const LoopTick& tick) {
     const ApproachTarget& target = *line.segment_loop->target;
     if (line.text.empty() || !target.contains(car_place(loop, tick))) return false;
     if (loop.run.lap.is_after_race) return false;
     if (tick.last_lap && target.lap_epoch != loop.lap_epoch) return false;
     if (may_still_come_in(line, car_place(loop, tick), tick)) return false;
     const PlannedCorner* entry = plan_entry(tick.queue.segment_loop, target.segment, target.lap_epoch);
-    return entry && entry->open
+    return entry && entry->open;
+}
+
+bool is_due(const CoachingMessage& line, const LoopState& loop, const LoopTick& tick) {
+    constexpr double lead_s = 1;
+    const ApproachTarget& target = *line.segment_loop->target;
+    return may_be_offered(line, loop, tick)
            && target.seconds_left(car_place(loop, tick))
                   <= tick.queue.estimated_line_seconds(line) + target.behind_line_s() + lead_s;
 }
@@ -86,11 +91,18 @@ std::string_view status_of(const CornerRecord& corner, std::uint64_t lap_epoch, 
 }
 
 void offer_due_lines(LoopState& loop, const LoopTick& tick) {
-    // The ways to two corners never overlap.
     const std::vector<PreparedLine>& lines = tick.queue.prepared_lines();
     const auto due = std::ranges::find_if(
         lines, [&](const PreparedLine& prepared) { return is_due(prepared.line, loop, tick); });
-    if (due != lines.end()) offer(due->line, loop, tick);
+    if (due == lines.end()) return;
+    // The ways to two corners never overlap. But a straight may have a guest, whose place is before its own
+    // line.
+    const ApproachTarget& way = *due->line.segment_loop->target;
+    const auto guest = std::ranges::find_if(lines, [&](const PreparedLine& prepared) {
+        const ApproachTarget& target = *prepared.line.segment_loop->target;
+        return target.start == way.start && target.end < way.end && may_be_offered(prepared.line, loop, tick);
+    });
+    offer(guest != lines.end() ? guest->line : due->line, loop, tick);
 }
 
 void log_coverage(LoopState& loop, const LoopTick& tick) {

@@ -231,6 +231,16 @@ void drop_known_lines(QueueCore& queue, const CoachingMessage& told, double now)
         for (const CoachingMessage& line : take_if(*lines, is_known)) drop(queue, line, "known_already");
 }
 
+// What it takes of the speech that one minute may have. A translated line takes no more than the English one:
+// nobody hears fewer lines because his language has longer words.
+double counted_seconds(const QueueCore& queue, const CoachingMessage& line) {
+    const double seconds = line_seconds(line);
+    if (line.key.empty() || is_segment_line(line) || queue.texts->language() == Texts::english)
+        return seconds;
+    return std::min(seconds,
+                    speech_seconds(queue.texts->pick_variant(Texts::english, line.key, 0, line.values)));
+}
+
 void record_start(QueueCore& queue, CurrentLine& current, double now) {
     const CoachingMessage& line = current.line;
     SpokenMemory& memory = queue.memory;
@@ -242,7 +252,7 @@ void record_start(QueueCore& queue, CurrentLine& current, double now) {
                && age(played.second, now) > 2 * queue.pacing.repeat_cooldown_s;
     });
     // Who was welcomed at length has not yet heard much about driving.
-    const double speech_s = has(line, Trait::introduction) ? 0 : line_seconds(line);
+    const double speech_s = has(line, Trait::introduction) ? 0 : counted_seconds(queue, line);
     memory.record_started({now, speech_s, has(line, Trait::uncounted) ? 0 : level_of(line)});
     send_tip(queue, TipPlayed{line.id, line.text, now});
     drop_known_lines(queue, line, now);

@@ -128,6 +128,21 @@ TEST(Offering, is_refused_with_a_reason) {
     }
 }
 
+TEST(Offering, a_minute_holds_as_many_lines_in_a_language_of_long_words) {
+    const auto speech_in = [](const std::string& language) {
+        Coach coach;
+        coach.texts.set_language(language);
+        coach.offer({.key = "weather.rain_start_heavy", .priority = high});
+        coach.drive_until(coach.now + 8);
+        const auto& started = core_of(coach.queue).memory.started;
+        return started.empty() ? 0 : started.front().speech_s;
+    };
+    const double english = speech_in("en-us");
+    EXPECT_GT(english, 0);
+    for (const std::string language : {"de", "es", "fr", "it", "pt"})
+        EXPECT_LE(speech_in(language), english) << language;
+}
+
 TEST(Offering, tells_a_place_that_is_lost_on_the_way_into_the_pits) {
     Coach coach;
     coach.queue.situation.driving = true;
