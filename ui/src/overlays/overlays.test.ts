@@ -189,6 +189,15 @@ test.each([
   expect(words.join(" ")).toContain(shown);
 });
 
+test.each([
+  [0, []], // the last sector is the news
+  [1, ["S2", "S3"]],
+  [2, ["S3"]],
+])("sectors of the last lap fade beside those of this one: %d", async (current, faded) => {
+  const overlay = await drawn("sector_comparison", { sector_comparison: { ...samples.sector_comparison!, current } });
+  expect([...overlay.querySelectorAll(".old span")].map((name) => name.textContent)).toEqual(faded);
+});
+
 test("a session whose elapsed time the game does not tell has no bar", async () => {
   const bars = async (elapsed: string) =>
     (await drawn("endurance_timer", { endurance_timer: { ...samples.endurance_timer!, elapsed } })).querySelectorAll("i").length;
