@@ -1,7 +1,11 @@
 import type { TimingTowerData, TimingTowerEntry as Car } from "../bridge/contract";
+import { signed } from "./kit";
 
 // All of them: `entries` ends at 40.
 export const carsOf = (tower?: TimingTowerData | null) => tower?.roster ?? tower?.entries ?? [];
+
+// Where nothing else is told, it is one.
+export const isRace = ({ session_type }: { session_type?: number | null }) => (session_type ?? 10) >= 10;
 
 export const isToBegin = (tower?: TimingTowerData | null) => {
   const [race, running] = [10, 5];
@@ -31,6 +35,10 @@ export function rowsThatFit(cars: Car[], room: number): Car[] {
   const from = Math.min(focused - Math.floor(rest / 2), cars.length - rest);
   return [...cars.slice(0, room - rest), ...cars.slice(from, from + rest)];
 }
+
+// Best laps differ by thousandths.
+export const gapText = (ms: number | null | undefined, ofRace: boolean) =>
+  ms == null ? "" : signed(ms / 1000, ofRace || ms >= 10_000 ? 1 : 3);
 
 // A colour's token for each class; none while all cars are of one.
 export function classTokens(cars: Car[]) {

@@ -190,6 +190,14 @@ test.each([
 });
 
 test.each([
+  [10, ["", "+1.3", "+2.1"]],
+  [4, ["", "+1.840", "+3.680"]],
+])("gaps in the timing tower are to the car in front in a race, else to the best lap: %d", async (session_type, gaps) => {
+  const overlay = await drawn("driver_tower", { timing_tower: { ...samples.timing_tower!, session_type } });
+  expect([...overlay.querySelectorAll(".gap")].slice(0, 3).map((gap) => gap.textContent)).toEqual(gaps);
+});
+
+test.each([
   [0, []], // the last sector is the news
   [1, ["S2", "S3"]],
   [2, ["S3"]],
