@@ -39,8 +39,11 @@ export function clock(ms: number): string {
   return s < 3600 ? `${Math.floor(s / 60)}:${two(s % 60)}` : `${Math.floor(s / 3600)}:${two((s / 60) % 60)}:${two(s % 60)}`;
 }
 export const lapTime = (ms: Value) => (ms ? `${Math.floor(ms / 60000)}:${((ms % 60000) / 1000).toFixed(3).padStart(6, "0")}` : "");
-export const signed = (value: Value, decimals = 2) =>
-  value == null ? "" : `${value < 0 ? "−" : "+"}${Math.abs(value).toFixed(decimals)}`;
+export function signed(value: Value, decimals = 2): string {
+  if (value == null) return "";
+  const figure = Math.abs(value).toFixed(decimals);
+  return Number(figure) ? `${value < 0 ? "−" : "+"}${figure}` : figure; // "−0.00" is nothing
+}
 
 // The texts "overlay.<word>"
 type WordOf<Key> = Key extends `overlay.${infer Name}` ? Name : never;

@@ -9,7 +9,7 @@ import { load, type OverlayKey } from "./all";
 import { rowsThatFit } from "./field";
 import Frame from "./Frame.svelte";
 import Instrument from "./Instrument.svelte";
-import { type Feeds, makeKit } from "./kit";
+import { type Feeds, makeKit, signed } from "./kit";
 import { Outline } from "./outline";
 import { pitOrder } from "./rules";
 import { samplesIn } from "./samples";
@@ -204,6 +204,10 @@ test.each([
 ])("sectors of the last lap fade beside those of this one: %d", async (current, faded) => {
   const overlay = await drawn("sector_comparison", { sector_comparison: { ...samples.sector_comparison!, current } });
   expect([...overlay.querySelectorAll(".old span")].map((name) => name.textContent)).toEqual(faded);
+});
+
+test("what rounds to nothing has no sign", () => {
+  expect([-0.004, 0.004, -0.006, 0].map((value) => signed(value))).toEqual(["0.00", "0.00", "−0.01", "0.00"]);
 });
 
 test("a session whose elapsed time the game does not tell has no bar", async () => {
