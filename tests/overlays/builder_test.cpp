@@ -775,6 +775,37 @@ TEST_F(Feeds, the_driver_has_a_place_in_his_class_where_there_are_several) {
     EXPECT_EQ(shown(), std::pair(2, std::string("LMP2"))) << "he rolls out, and the winner has left";
 }
 
+TEST_F(Gaps, of_the_driver_are_those_to_his_own_class) {
+    frame.opponents.player_position = 3;
+    frame.opponents.player_class_position = 2;
+    frame.opponents.player_car_class = "LMP2";
+    frame.opponents.player_best_lap_time_ms = 100'300;
+    struct Other {
+        std::int32_t place, in_class;
+        const char* car_class;
+        float ahead_s;
+    };
+    for (const auto& [place, in_class, car_class, ahead_s] :
+         {Other{1, 1, "LMP2", 2.5F}, {2, 1, "Hyper", 0.4F}, {4, 2, "Hyper", -0.1F}, {5, 3, "LMP2", -1.5F}}) {
+        Car& car = add_car(place, place);
+        car.car_class = car_class;
+        car.class_position = in_class;
+        car.gap_to_player_seconds = ahead_s;
+        car.best_lap_time_ms = 100'000 + 100 * place;
+    }
+    const auto shown = [&] {
+        run();
+        const DriverBarData bar = *feed<DriverBarData>("driver_bar");
+        return std::pair(bar.gap_ahead.value_or(0), bar.gap_behind.value_or(0));
+    };
+    EXPECT_EQ(shown(), std::pair(2.5F, 1.5F));
+    frame.session.session_type = telemetry::session_type::practice;
+    EXPECT_EQ(shown(), std::pair(0.2F, 0.2F)) << "of the best laps";
+    frame.session.session_type = telemetry::session_type::race;
+    std::erase_if(cars(), [](const Car& car) { return car.id == 5; });
+    EXPECT_EQ(shown(), std::pair(2.5F, 0.F)) << "he is the last one";
+}
+
 TEST_F(Feeds, energy_may_end_before_the_fuel) {
     frame.fuel = 40;
     frame.session.ve_fraction = 0.3F;

@@ -1,5 +1,6 @@
 #include "overlays/feeds/battles.h"
 
+#include "driving/standings/race_place.h"
 #include "telemetry/frame/class_that_counts.h"
 
 #include <algorithm>
@@ -25,18 +26,23 @@ struct Neighbours {
 };
 
 // Only the driving step knows how far apart two cars are on the road, and only it has what a game tells of
-// the driver alone. Behind the flag that goes on, and he stays as he has finished.
+// the driver alone. Behind the flag that goes on, and he stays as he has finished. Among several classes his
+// neighbours are those of his own, as his place is, whoever drives between them.
 Neighbours gaps_of_driver(const Field& field, const telemetry::SessionOpponents& standings) {
     const Car* own = field.focused();
+    const driving::RacePlace counted{.car_class = class_that_counts(standings)};
     const bool is_alone = own && field.cars.size() == 1;
     const bool is_home = own && own->has_finished == true;
-    if ((!field.on_best_laps && !is_home) || is_alone)
+    if ((!field.on_best_laps && !is_home && counted.car_class.empty()) || is_alone)
         return {standings.gap_to_ahead, standings.gap_to_behind};
-    if (!own) return {};
+    const auto place = own ? counted.of(*own) : std::nullopt;
+    if (!place) return {};
     const auto gap = [&](std::int32_t places) -> std::optional<float> {
-        const Car* car = field.at(*own->race_position + places);
-        return car && car->gap_to_player_seconds ? std::optional(std::fabs(*car->gap_to_player_seconds))
-                                                 : std::nullopt;
+        const auto car = std::ranges::find(field.cars, std::optional(*place + places),
+                                           [&](const Car& other) { return counted.of(other); });
+        return car != field.cars.end() && car->gap_to_player_seconds
+                   ? std::optional(std::fabs(*car->gap_to_player_seconds))
+                   : std::nullopt;
     };
     return {gap(-1), gap(1), field.on_best_laps};
 }
