@@ -1086,6 +1086,23 @@ TEST_F(Feeds, a_lap_that_does_not_begin_at_the_line_is_compared_with_none) {
     }
 }
 
+TEST_F(Feeds, an_apex_has_no_figures_of_another_car) {
+    driving::LiveTrack track = *state.live_track.get();
+    track.corners = std::make_shared<const driving::CornerList>(driving::CornerList{
+        "spa",
+        {{.corner_name = "La Source", .distance_apex = 300, .typical_apex_speed = 62, .gear_at_apex = 2}}});
+    const auto shown = [&] {
+        state.live_track.set(track);
+        run();
+        const CornerApproachData next = *feed<CornerApproachData>("corner_approach");
+        return std::tuple(next.name, next.apex_speed.value_or(0), next.gear.value_or(0));
+    };
+    EXPECT_EQ(shown(), std::tuple("La Source", 0, 0)) << "he has no lap yet";
+    track.references.gears =
+        std::make_shared<const driving::LapGears>(std::span<const telemetry::TelemetryData>());
+    EXPECT_EQ(shown(), std::tuple("La Source", 62, 2));
+}
+
 TEST_F(Feeds, the_delta_says_in_which_piece_of_the_lap_the_time_went) {
     for (const auto& [fraction, ms] : {std::pair(0.01F, 100), {0.1F, 400}, {0.15F, 300}}) {
         frame.normalized_position = fraction;

@@ -112,10 +112,9 @@ std::optional<CornerApproachData> corner_approach(const Moment& now) {
     }
     if (!next || now.frame.is_in_pit_lane) return std::nullopt;
     CornerApproachData data{next->corner_number, name_of(now, *next), nearest, {}, {}};
-    if (next->typical_apex_speed > 0) {
-        data.apex_speed = next->typical_apex_speed;
-        data.gear = tracks::speed_band(next->typical_apex_speed);
-    }
+    // Until he has a lap in this car, the list has the figures of another one.
+    if (!now.track.references.gears) return data;
+    if (next->typical_apex_speed > 0) data.apex_speed = next->typical_apex_speed;
     if (next->gear_at_apex > 0) data.gear = next->gear_at_apex;
     return data;
 }
