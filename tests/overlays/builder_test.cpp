@@ -141,6 +141,8 @@ TEST(Balance, is_how_far_the_wheels_slide_and_not_what_the_pedals_do) {
     };
     EXPECT_FALSE(shown()) << "iRacing";
     frame.wheel_slip = telemetry::Wheels{0, 0, 0.03F, 0.03F};
+    EXPECT_EQ(shown(), 0) << "Assetto Corsa, full throttle on a straight";
+    frame.g_lat = -1.2F;
     EXPECT_EQ(shown(), 1) << "Assetto Corsa";
     frame.slip_angle = telemetry::Wheels{};
     EXPECT_EQ(shown(), 0) << "Assetto Corsa Competizione, full throttle on a straight";

@@ -44,6 +44,10 @@ float Traces::balance(const telemetry::TelemetryData& frame, const telemetry::Wh
         track_ = frame.track;
         imbalances_.clear();
     }
+    // Assetto Corsa and others tell one slip for all directions: on a straight it is the throttle's, and no
+    // slide.
+    constexpr float corners_from = 0.3F;  // g
+    if (!frame.slip_angle.is_told() && !(std::fabs(frame.g_lat) >= corners_from)) return 0;
     const float imbalance = (slip[2] + slip[3] - slip[0] - slip[1]) / 2;
     if (!std::isfinite(imbalance) || !(frame.speed >= 5)) return 0;
     if (imbalances_.size() == remembered) imbalances_.pop_front();
