@@ -42,7 +42,9 @@ Result<> mark_tip_skipped(Database& db, std::int64_t tip_id, std::string_view re
 // That a tip `ct` is shown with its session: it was not refused, and not written when the next one had begun.
 inline constexpr std::string_view tip_is_shown =
     "(ct.status <> 'rejected' AND NOT EXISTS (SELECT 1 FROM sessions later "
-    "WHERE later.session_id > ct.session_id AND ct.created_at >= later.started_at - 2))";
+    "JOIN sessions own ON own.session_id = ct.session_id "
+    "WHERE later.session_id > ct.session_id AND ct.created_at >= later.started_at - 2 "
+    "AND later.started_at >= own.started_at))";  // otherwise the computer's clock was behind in the later one
 
 // ---- reading; track and car by the names as the sessions have them, and sessions without a game count for
 // every game

@@ -45,6 +45,13 @@ TEST_F(Remembered, refused_tips_are_neither_listed_nor_counted) {
               R"([{"corner_id":"T7","tip_count":2,"top_category":"brake:T7"}])");
 }
 
+TEST_F(Remembered, a_session_for_which_the_clock_was_behind_hides_no_older_tips) {
+    say({.session_id = start({})});
+    clock.advance(-24h);
+    start({});
+    EXPECT_EQ(get_session_coaching_tips(db, 1, level)->size(), 1);
+}
+
 TEST_F(Remembered, a_corner_of_which_nobody_speaks_any_more_is_none_of_the_hardest) {
     say({.session_id = start({}), .corner_label = "T1"}, 20);
     for (int session = 0; session < 10; ++session) {
