@@ -101,6 +101,7 @@ GameEvidence look_for_games(platform::BlockSource source) {
 bool is_telemetry_off(GameKind game, const GameEvidence& evidence, bool was_driven) {
     if (!is_running(game, evidence.programs)) return false;
     if (game == GameKind::AMS2) return !evidence.block_in_use("$pcars2$");
+    if (game == GameKind::LMU) return !evidence.block_in_use("$rFactor2SMMP_Telemetry$");
     return game == GameKind::Forza || (game == GameKind::F1 && !was_driven);
 }
 

@@ -26,8 +26,8 @@ struct GameEvidence {
 [[nodiscard]] bool is_running(names::GameKind game);
 
 // As installed F1, Automobilista 2 and Forza send nothing, until somebody switches their telemetry on in the
-// menus. For one that runs, and that the program does not hear. F1 is silent in its menus, too: who has
-// driven it has it on.
+// menus, and Le Mans Ultimate until it has loaded a plug-in. For one that runs, and that the program does not
+// hear. F1 is silent in its menus, too: who has driven it probably has it on.
 [[nodiscard]] bool is_telemetry_off(names::GameKind game, const GameEvidence& evidence, bool was_driven);
 
 // The game version that the static page holds.

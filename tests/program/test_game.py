@@ -69,7 +69,7 @@ class Game(unittest.TestCase):
             program.wait_for_log("[BASELINE] Loaded 924 baseline setups for 33 cars")
 
     def test_a_game_that_is_silent_as_installed_is_not_waited_for_without_a_reason(self):
-        silent = [("f1", "F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, port 20777"),
+        silent = [("f1", "F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, IP address 127.0.0.1, port 20777"),
                   ("ams2", "AMS2AVX.exe", "\nAutomobilista 2\n", 'Shared Memory "Project CARS 2"'),
                   ("forza", "ForzaMotorsport.exe", "\nForza Motorsport\n", "Data Out on, to 127.0.0.1, port 5300")]
         with Program() as program:

@@ -65,6 +65,8 @@ TEST(GameDetection, knows_which_game_is_silent_until_it_is_switched_on) {
         {GameKind::AMS2, "AMS2AVX.exe", "$pcars2$", false, false},
         {GameKind::Forza, "ForzaMotorsport.exe", "", true, true},
         {GameKind::Forza, "F1_25.exe", "", false, false},
+        {GameKind::LMU, "Le Mans Ultimate.exe", "", true, true},
+        {GameKind::LMU, "Le Mans Ultimate.exe", "$rFactor2SMMP_Telemetry$", false, false},
         {GameKind::ACC, "AC2-Win64-Shipping.exe", "", false, false},
         {GameKind::RaceRoom, "RRRE64.exe", "", false, false},
     };

@@ -38,7 +38,26 @@ test("a game that is silent until it is set up says where, as its menus do", asy
     detect_running_game: "f1",
     is_telemetry_off: true,
   });
-  await expect.poll(page).toContain("Settings, Telemetry: UDP on, port 20999");
+  await expect.poll(page).toContain("Settings, Telemetry: UDP on, IP address 127.0.0.1, port 20999");
+});
+
+test.each([
+  ["F1 whose telemetry is off again", "f1", false, "UDP on"],
+  ["a plug-in that the game doesn't load", "lmu", true, "the game hasn't loaded it"],
+])("%s is told once the menus can't be the reason", async (_, selected_game, is_telemetry_off, hint) => {
+  vi.useFakeTimers();
+  const { page } = await open({
+    get_config: { ...config, telemetry: { ...config.telemetry, selected_game } },
+    detect_running_game: selected_game,
+    is_telemetry_off,
+    check_lmu_plugin_status: { dll_installed: true, config_valid: true } as never,
+  });
+  await vi.advanceTimersByTimeAsync(170_000);
+  expect(page()).toContain("The game is running.");
+  expect(page()).not.toContain(hint);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(page()).toContain(hint);
+  vi.useRealTimers();
 });
 
 test("who else receives the game's data is said in place of a hint that cannot help", async () => {
