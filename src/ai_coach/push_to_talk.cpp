@@ -71,8 +71,8 @@ void PushToTalk::press() {
     }
     if (!model.loaded) {
         if (!parts_.has_model()) return tell_that_it_is_lost("ptt.no_model");
-        load_on_demand(device);
-        return tell_that_it_is_lost("ptt.loading");
+        tell_that_it_is_lost("ptt.loading");
+        return load_on_demand(device);
     }
     log_info("PTT: Using input device: {}", device);
     const Result<> started = parts_.recogniser.start_listening(device);
@@ -95,8 +95,10 @@ void PushToTalk::load_on_demand(const std::string& device) {
     log_info("PTT pressed but Whisper model not loaded - starting load now (takes 10-30s)");
     whisper_load_in_progress_ = true;
     parts_.pool.run("ptt-whisper-load", [this, device] {
-        if (const auto loaded = parts_.recogniser.run_whisper_load(device); !loaded)
+        if (const auto loaded = parts_.recogniser.run_whisper_load(device); !loaded) {
             log_error("CVX-3371: PTT-triggered Whisper load failed: {}", loaded.error().text);
+            tell_that_it_is_lost("ptt.not_loaded");
+        }
         whisper_load_in_progress_ = false;
     });
 }
@@ -106,9 +108,11 @@ void PushToTalk::release(const std::stop_token& stop) {
     sleep_unless_stopped(stop, 150ms);  // drivers let go within their last word
     const auto heard = parts_.recogniser.stop_capture_and_transcribe();
     if (!heard) return log_error("Failed to stop voice listening from PTT: {}", heard.error().text);
-    if (!*heard) return log_info("No voice command recognized");
-    log_info("Voice command recognized from PTT: {}", (*heard)->log_label());
-    parts_.pool.run("ptt-answer", [carry_out = parts_.carry_out, command = **heard] { carry_out(command); });
+    if (heard->is_muted) tell_that_it_is_lost("ptt.silence");
+    if (!heard->command) return log_info("No voice command recognized");
+    log_info("Voice command recognized from PTT: {}", heard->command->log_label());
+    parts_.pool.run("ptt-answer",
+                    [carry_out = parts_.carry_out, command = *heard->command] { carry_out(command); });
 }
 
 }

@@ -77,7 +77,7 @@ Result<std::optional<TaggedVoiceCommand>> stop_voice_listening(VoiceRecognizer& 
     log_info("Stopping voice listening...");
     const auto heard = recogniser.stop_capture_and_transcribe();
     if (!heard) return fail("Failed to stop listening: {}", heard.error().text);
-    return *heard ? std::optional(tagged(**heard)) : std::nullopt;
+    return heard->command ? std::optional(tagged(*heard->command)) : std::nullopt;
 }
 
 Result<std::string> test_ai_coach_command(const Question& asked, const ai_coach::Answers& answers,

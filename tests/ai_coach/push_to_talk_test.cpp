@@ -10,6 +10,7 @@ using namespace ai_coach;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -112,6 +113,28 @@ TEST_F(Button, a_question_that_nobody_hears_is_answered_by_what_is_missing) {
     ask(1);
     EXPECT_THAT(*said.lock(), ElementsAre("ptt.no_model", "ptt.switched_off", "ptt.loading"));
     EXPECT_THAT(asked, IsEmpty());
+}
+
+TEST_F(Button, who_is_muted_hears_of_it_and_who_says_nothing_does_not) {
+    ASSERT_TRUE(recogniser.run_whisper_load("default"));
+    const auto hear = [&](const std::vector<float>& samples) {
+        hold(true);
+        microphones.say(samples);
+        hold(false);
+        pool.wait_until_idle();
+    };
+    const int rate = microphones.input.lock()->format.rate;
+    hear(std::vector<float>(rate / 2));  // a touch
+    hear(simulator::tone_of_phrase(8, 3));
+    EXPECT_THAT(*said.lock(), IsEmpty());
+    hear(std::vector<float>(2 * rate));
+    EXPECT_THAT(*said.lock(), ElementsAre("ptt.silence"));
+}
+
+TEST_F(Button, a_speech_model_that_is_damaged_is_not_waited_for) {
+    std::ofstream(folder / "tokenizer.json") << "<html>";
+    ask(1);
+    EXPECT_THAT(*said.lock(), UnorderedElementsAre("ptt.loading", "ptt.not_loaded"));
 }
 
 TEST_F(Button, a_microphone_that_is_gone_is_named_until_it_is_back) {

@@ -6,6 +6,9 @@
 #include "base/contain.h"
 #include "base/text.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace ai_coach {
 namespace {
 
@@ -25,6 +28,12 @@ void log_length(const Recording& recording) {
     if (seconds < 0.5)
         log.warning("Audio capture is very short ({:.2f}s) - speech might be cut off. Hold button longer!",
                     seconds);
+}
+
+bool is_pure_silence(const Recording& recording) {
+    constexpr float quietest_room = 1e-4F;
+    return std::ranges::all_of(recording.samples,
+                               [](float sample) { return std::abs(sample) < quietest_room; });
 }
 
 }
@@ -109,24 +118,28 @@ Result<std::string> VoiceRecognizer::transcribe(Recording recording) {
     return transcribe_speech(**model, samples, *language_.get());
 }
 
-Result<std::optional<VoiceCommand>> VoiceRecognizer::stop_capture_and_transcribe() {
+Result<Heard> VoiceRecognizer::stop_capture_and_transcribe() {
     log.info("Stopping voice capture...");
     Recording recording = microphone_.with(
         [](auto& microphone) { return microphone ? microphone->stop_recording() : Recording{}; });
     if (recording.samples.empty()) {
         log.warning("No audio data captured");
-        return std::nullopt;
+        return Heard{};
     }
     log_length(recording);
+    if (is_pure_silence(recording)) {
+        log.warning("The microphone delivers pure silence");
+        return Heard{.is_muted = recording.samples.size() > recording.rate};
+    }
     const std::string text = clean_transcript(TRY(transcribe(std::move(recording))));
     log.info("Recognized speech ({} chars)", character_count(text));
     if (text.empty()) {
         log.info("PTT pressed but no speech detected (empty recognition)");
-        return std::nullopt;
+        return Heard{};
     }
-    const VoiceCommand command = match_voice_command(text);
+    VoiceCommand command = match_voice_command(text);
     log.info("Recognized command: {}", command.log_label());
-    return command;
+    return Heard{std::move(command)};
 }
 
 }

@@ -23,6 +23,12 @@ constexpr auto description(Of<RecogniserStatus>) {
     return record("RecogniserStatus", field<&S::loaded>(), field<&S::loading>(), field<&S::error>());
 }
 
+// A press of the button. Without a command: nothing was said.
+struct Heard {
+    std::optional<VoiceCommand> command;
+    bool is_muted = false;  // for more than a second there was not even the noise of a room
+};
+
 // The speech model and the microphone: from a recording to what the driver wants. For any thread. Loading,
 // unloading and transcribing take turns; neither the status nor the start of a recording waits for them.
 class VoiceRecognizer {
@@ -37,8 +43,7 @@ public:
     void set_language(std::optional<std::string> code) { language_.set(std::move(code)); }
 
     [[nodiscard]] Result<> start_listening(const std::string& device);
-    // None: nothing was said.
-    [[nodiscard]] Result<std::optional<VoiceCommand>> stop_capture_and_transcribe();
+    [[nodiscard]] Result<Heard> stop_capture_and_transcribe();
     void close_microphone();  // what it has recorded is dropped
 
 private:

@@ -24,7 +24,7 @@ struct Recogniser : WithStandInListener {
         if (const auto started = recogniser.start_listening("default"); !started) return started.error().text;
         microphones.say(samples);
         const auto heard = recogniser.stop_capture_and_transcribe();
-        return !heard ? heard.error().text : *heard ? (*heard)->question_text() : "nothing";
+        return !heard ? heard.error().text : heard->command ? heard->command->question_text() : "nothing";
     }
     std::string content(const char* file) const { return platform::read_file(folder / file).value(); }
     void put(const char* file, const std::string& bytes) const {
