@@ -90,9 +90,12 @@ class Broadcast(Studio):
             taken = "Failed to bind to port 5176: Address already in use (is another instance running?)"
             with self.assertRaisesRegex(Refused, re.escape(taken)):
                 self.program.command("restart_overlay_server")
+            self.wait_for_stream_page("Port 5176 is taken by another program.")
+        self.wait_for_stream_page("The server is running.")
+
+    def wait_for_stream_page(self, words):
         wait_until(lambda: self.program.script("document.querySelector('a[href=\"/broadcast/stream\"]')?.click();"
-                                               "return document.body.innerText.includes(arguments[0])", taken),
-                   what="the reason on the page")
+                                               "return document.body.innerText.includes(arguments[0])", words), what=words)
 
     def test_the_safety_car_and_the_room(self):
         game = self.start_game("--cars", 20)
