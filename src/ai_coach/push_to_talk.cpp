@@ -95,11 +95,11 @@ void PushToTalk::load_on_demand(const std::string& device) {
     log_info("PTT pressed but Whisper model not loaded - starting load now (takes 10-30s)");
     whisper_load_in_progress_ = true;
     parts_.pool.run("ptt-whisper-load", [this, device] {
-        if (const auto loaded = parts_.recogniser.run_whisper_load(device); !loaded) {
-            log_error("CVX-3371: PTT-triggered Whisper load failed: {}", loaded.error().text);
-            tell_that_it_is_lost("ptt.not_loaded");
-        }
+        const auto loaded = parts_.recogniser.run_whisper_load(device);
         whisper_load_in_progress_ = false;
+        if (loaded) return;
+        log_error("CVX-3371: PTT-triggered Whisper load failed: {}", loaded.error().text);
+        parts_.say("ptt.not_loaded");  // the pages have heard it from the recogniser
     });
 }
 
