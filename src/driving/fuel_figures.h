@@ -1,4 +1,6 @@
 #pragma once
+#include "telemetry/frame/telemetry_data.h"
+
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -25,7 +27,8 @@ struct FuelStopPlan {
     std::optional<float> needed;  // l to the end
     // What has to be set for the stop where the rules ration it, 0 to 1. The fuel follows it.
     std::optional<float> energy_to_set;
-    std::string_view called_in_for{};  // "a puncture"; empty: by the fuel alone
+    telemetry::Tyre tyres = telemetry::Tyre::unknown;  // to change to; unknown: the same kind again
+    std::string_view called_in_for{};                  // "a puncture"; empty: by the fuel alone
 };
 
 }

@@ -254,6 +254,7 @@ void add_live_facts(SessionSummary& facts, const LiveFacts& live) {
     facts.tyres = summarize_tyre_status(live);
     facts.place = place_of(live);
     facts.stop = next_stop(live, *facts.fuel);
+    if (facts.stop) facts.stop->tyres = live.driving.fuel_stop.tyres;
     facts.technique = technique(live.driving.figures);
     facts.top_corners = top_corners(live.driving.figures);
     facts.vehicle_dynamics = vehicle_dynamics(live, facts);

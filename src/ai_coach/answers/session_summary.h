@@ -1,4 +1,6 @@
 #pragma once
+#include "telemetry/frame/telemetry_data.h"
+
 #include <array>
 #include <cstdint>
 #include <optional>
@@ -68,6 +70,7 @@ struct SessionSummary {
         };
         Kind kind = Kind::not_for_fuel;
         std::int32_t lap = 0;
+        telemetry::Tyre tyres = telemetry::Tyre::unknown;  // to change to; unknown: the same kind again
         bool operator==(const Stop&) const = default;
     };
     // What the setup engineer knows, in the driver's language

@@ -203,12 +203,18 @@ std::string no_stop_answer(const Summary::Fuel& fuel, const Texts& texts) {
 std::optional<std::string> stop_answer(const Summary& session, const Texts& texts) {
     using enum Summary::Stop::Kind;
     if (!session.stop) return std::nullopt;
-    const auto& [kind, lap] = *session.stop;
+    const auto& [kind, lap, tyres] = *session.stop;
+    const auto stop = [&](const char* key) {
+        return sentences({texts.translate(key, {{"lap", lap}}),
+                          tyres == telemetry::Tyre::wet   ? texts.translate("compound.mismatch_wet")
+                          : tyres == telemetry::Tyre::dry ? texts.translate("compound.mismatch_dry")
+                                                          : ""});
+    };
     switch (kind) {
         case not_for_fuel: return no_stop_answer(session.fuel.value_or(Summary::Fuel{}), texts);
-        case by_lap: return texts.translate("voice.stop_by_lap", {{"lap", lap}});
-        case this_lap: return texts.translate("radio.pit_call");
-        case last_chance: return texts.translate("pitwin.mandatory_last_lap");
+        case by_lap: return stop("voice.stop_by_lap");
+        case this_lap: return stop("radio.pit_call");
+        case last_chance: return stop("pitwin.mandatory_last_lap");
         case opens_later: return texts.translate("voice.stop_opens", {{"lap", lap}});
         case lane_closed: return texts.translate("safetycar.why_closed");
         case too_late: return texts.translate("voice.laps_to_go_one");

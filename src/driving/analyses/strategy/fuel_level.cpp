@@ -4,6 +4,7 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/strategy/race_fuel.h"
+#include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/coaching_state.h"
 #include "driving/laps/lap_result.h"
 #include "driving/tick/race_moment.h"
@@ -77,7 +78,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     // At the end of the next lap it would be too late.
     if (last_lap_with(tick, reach->laps) <= tick.frame.lap_number) {
         if (called_in_on_ == tick.frame.lap_number || !call_line_.start_if_due(tick.now)) return;
-        return lines.add({.key = "radio.pit_call",
+        return lines.add({.key = pit_call_key(tick),
                           .priority = Priority::critical,
                           .expiry_s = 10,
                           .reason = tick.texts.translate(

@@ -55,6 +55,11 @@ bool has_use_for_stop(const Tick& tick) {
            || (needs_service(tick) && spares_later_stop(tick));
 }
 
+bool has_to_stop_anyway(const Tick& tick) {
+    const bool waits_for_window = owes_stop(tick.frame.session) && !mandatory_stop(tick);
+    return needs_mending(tick) || (has_use_for_stop(tick) && !waits_for_window);
+}
+
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }
 
 bool pit_lane_is_closed(const telemetry::TelemetryData& frame, const telemetry::SessionOpponents& standings) {

@@ -17,6 +17,9 @@ struct PitAdvice {
 // the cheapest stop only costs places. A penalty is none: behind a safety car nobody can serve it.
 [[nodiscard]] bool has_use_for_stop(const Tick& tick);
 
+// There is such a stop before him, and he can make it now: whatever else is done there costs hardly a second.
+[[nodiscard]] bool has_to_stop_anyway(const Tick& tick);
+
 // What it costs cannot be won back before the race ends.
 [[nodiscard]] bool is_too_late_for_stop(const Tick& tick);
 

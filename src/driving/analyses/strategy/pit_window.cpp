@@ -8,6 +8,7 @@
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
+#include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/reference/references.h"
@@ -119,7 +120,7 @@ void PitWindow::call_in(const Tick& tick) {
         || (is_for_fuel && last_lap_with(tick, reach_of(tick).laps) > tick.frame.lap_number))
         return;
     stint_.owes_call = false;
-    tick.radio_calls.add({.key = "radio.pit_call", .priority = Priority::high, .kind = "pitcall"});
+    tick.radio_calls.add({.key = pit_call_key(tick), .priority = Priority::high, .kind = "pitcall"});
 }
 
 PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop) {

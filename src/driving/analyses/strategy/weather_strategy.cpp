@@ -1,5 +1,6 @@
 #include "driving/analyses/strategy/weather_strategy.h"
 
+#include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
@@ -13,12 +14,13 @@ namespace driving {
 
 using coaching::Priority;
 using telemetry::Road;
+using telemetry::Tyre;
 
 // What the driver will have to cope with until the end of the race.
 struct WeatherStrategy::Outlook {
     Road road;
     RainToCome rain;
-    float lap_s, pit_loss_s, laps_left;
+    float lap_s, stop_s, laps_left;  // `stop_s`: what it costs to change the tires
     bool rains, slicks_pay;
 
     [[nodiscard]] float laps_until(float seconds) const { return seconds / lap_s; }
@@ -34,20 +36,39 @@ constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3, worn_wets_s = 6;
 constexpr float soon_s = 600;
 
 float pit_loss_of(const Tick& tick) { return tick.references.pit_loss.value_or(50); }
+float tyre_change_of(const Tick& tick) { return has_to_stop_anyway(tick) ? 0 : pit_loss_of(tick); }
 float lap_of(const Tick& tick) { return tick.pace.value_or(120); }
 
-}
-
 // Rain that comes before the flag costs him the next stop, or its last laps on slicks.
-bool pays_to_fit_slicks(const Tick& tick) {
+bool makes_up_on_slicks(const Tick& tick, float stop_s) {
     if (!tick.laps_to_go) return tick.rain.slicks_for_s >= soon_s;
     const float dry_laps = std::min(tick.rain.slicks_for_s / lap_of(tick), *tick.laps_to_go);
     const float in_new_rain_s = (*tick.laps_to_go - dry_laps) * slicks_in_the_wet_s;
-    return dry_laps * worn_wets_s > pit_loss_of(tick) + std::min(in_new_rain_s, pit_loss_of(tick));
+    return dry_laps * worn_wets_s > stop_s + std::min(in_new_rain_s, pit_loss_of(tick));
 }
 
+}
+
+bool pays_to_fit_slicks(const Tick& tick) { return makes_up_on_slicks(tick, tyre_change_of(tick)); }
+
 bool pays_to_fit_wets(const Tick& tick) {
-    return !tick.laps_to_go || *tick.laps_to_go * slicks_in_the_wet_s > pit_loss_of(tick);
+    return !tick.laps_to_go || *tick.laps_to_go * slicks_in_the_wet_s > tyre_change_of(tick);
+}
+
+Tyre tyres_to_fit(const Tick& tick) {
+    if (!has_wrong_tyres(tick.frame)) return Tyre::unknown;
+    if (!tick.frame.on_wet_compound()) return Tyre::wet;
+    return makes_up_on_slicks(tick, 0) ? Tyre::dry : Tyre::unknown;
+}
+
+std::string pit_call_key(const Tick& tick) {
+    switch (tyres_to_fit(tick)) {
+        case Tyre::wet: return "radio.pit_call_wets";
+        case Tyre::dry: return "radio.pit_call_slicks";
+        case Tyre::intermediate:
+        case Tyre::unknown: break;
+    }
+    return "radio.pit_call";
 }
 
 bool WeatherStrategy::matters(const Tick& tick) {
@@ -66,7 +87,7 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
     const Outlook outlook{.road = tick.frame.session.road(),
                           .rain = tick.rain,
                           .lap_s = lap_of(tick),
-                          .pit_loss_s = pit_loss_of(tick),
+                          .stop_s = tyre_change_of(tick),
                           .laps_left = tick.laps_to_go.value_or(0),
                           .rains = tick.frame.session.rain() == telemetry::Rain::falls,
                           .slicks_pay = pays_to_fit_slicks(tick)};
@@ -104,22 +125,23 @@ coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
 std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) const {
     const auto cost_from = [&](float seconds) { return outlook.laps_from(seconds) * slicks_in_the_wet_s; };
     const float rain_s = outlook.rain.rain_in_s, heavy_rain_s = outlook.rain.heavy_rain_in_s;
-    if (outlook.road == Road::wet && outlook.pit_loss_s < cost_from(0))
+    if (outlook.road == Road::wet && outlook.stop_s < cost_from(0))
         return Decision{Advice::pit_now, "weather.wet_on_drys_pit_now"};
+    const bool may_stay_out = outlook.stop_s > 0;
     if (rain_s > soon_s) {
         const bool race_ends_first =
-            rain_s < RainToCome::never
-            && outlook.laps_left < outlook.laps_until(outlook.rain.dry_for_s + outlook.pit_loss_s);
+            may_stay_out && rain_s < RainToCome::never
+            && outlook.laps_left < outlook.laps_until(outlook.rain.dry_for_s + outlook.stop_s);
         return race_ends_first
                    ? std::optional(Decision{Advice::stay_out, "weather.rain_30min_session_ending"})
                    : std::nullopt;
     }
     if (outlook.laps_from(rain_s) <= 0) return std::nullopt;
     if (heavy_rain_s == RainToCome::never)
-        return outlook.pit_loss_s > cost_from(rain_s)
+        return may_stay_out && outlook.stop_s > cost_from(rain_s)
                    ? std::optional(Decision{Advice::stay_out, "weather.light_rain_stay_out"})
                    : std::nullopt;
-    if (heavy_rain_said_ || heavy_rain_s > soon_s || outlook.pit_loss_s >= cost_from(heavy_rain_s))
+    if (heavy_rain_said_ || heavy_rain_s > soon_s || outlook.stop_s >= cost_from(heavy_rain_s))
         return std::nullopt;
     const auto laps = static_cast<std::int32_t>(std::ceil(outlook.laps_until(heavy_rain_s)));
     return laps > 1 ? Decision{Advice::pit_soon, "weather.heavy_rain_pit_soon", laps}
@@ -130,17 +152,19 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const O
     if (outlook.road == Road::damp) {
         constexpr float worth_planning = 8;  // laps
         const bool dries_for_good = !outlook.rains && outlook.rain.rain_in_s == RainToCome::never;
-        if (drying_said_ || !dries_for_good || outlook.laps_left <= worth_planning) return std::nullopt;
+        const bool is_too_late = outlook.stop_s > 0 && outlook.laps_left <= worth_planning;
+        if (drying_said_ || !dries_for_good || is_too_late) return std::nullopt;
         return Decision{Advice::pit_soon, "weather.track_drying_pit_soon", 5};
     }
     if (outlook.road != Road::dry || !outlook.slicks_pay) return std::nullopt;
-    return Decision{Advice::pit_now, outlook.laps_left * wets_in_the_dry_s > outlook.pit_loss_s
+    return Decision{Advice::pit_now, outlook.laps_left * wets_in_the_dry_s > outlook.stop_s
                                          ? "weather.dry_track_on_wets_pit_now"
                                          : "weather.dry_track_wets_degrading"};
 }
 
-// Until he has other tyres, or these are right after all
+// He is called in until he has other tyres, or these are right after all.
 void WeatherStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
+    if (tick.race) snapshot.fuel_stop.tyres = tyres_to_fit(tick);
     const Road road = tick.frame.session.road();
     const bool is_called_in = last_ && last_->advice == Advice::pit_now && !pit_lane_is_closed(tick)
                               && on_wets_ == tick.frame.on_wet_compound();

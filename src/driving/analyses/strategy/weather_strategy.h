@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace driving {
@@ -15,6 +16,11 @@ struct DrivingSnapshot;
 // Who is on the wrong tires makes up for the stop before the flag, or before the next rain.
 [[nodiscard]] bool pays_to_fit_slicks(const Tick& tick);
 [[nodiscard]] bool pays_to_fit_wets(const Tick& tick);
+
+// At a stop that he makes whatever the weather. Unknown: the same kind again
+[[nodiscard]] telemetry::Tyre tyres_to_fit(const Tick& tick);
+// "Box this lap", and for which tires, when he is on the wrong ones
+[[nodiscard]] std::string pit_call_key(const Tick& tick);
 
 // In a race, whether a change of weather is worth a stop: what the stop costs against what the wrong tyres
 // cost over the laps that are left.

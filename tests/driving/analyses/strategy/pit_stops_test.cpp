@@ -104,6 +104,19 @@ TEST_F(PitCalls, a_stop_for_fuel) {
     EXPECT_EQ(at_lap(29, 2), Keys{}) << "it lasts to the flag";
 }
 
+TEST_F(PitCalls, name_the_tyres_that_the_road_asks_for) {
+    for (const auto& [wetness, tyres, call] : {std::tuple(0.8F, "dry_compound", "radio.pit_call_wets"),
+                                               {0.8F, "wet_compound", "radio.pit_call"},
+                                               {0.0F, "wet_compound", "radio.pit_call_slicks"}}) {
+        frame.session.wetness = wetness;
+        frame.tyre_compound_name = tyres;
+        analysis = {};
+        radio_calls = {};
+        EXPECT_EQ(at_lap(13, 1.6F), Keys{"pitwin.critical"});
+        EXPECT_EQ(radio_calls.next()->key, call);
+    }
+}
+
 TEST_F(PitCalls, do_not_lead_him_in_so_early_that_he_has_to_stop_again) {
     for (const auto& [tank_laps, told] : {std::pair(18, "Your pit window is lap 13 to 14."),
                                           {17, "Stop on lap 14."},

@@ -4,6 +4,7 @@
 #include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/driving_snapshot.h"
 #include "driving/tick_maker.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gmock/gmock.h>
 
@@ -163,6 +164,30 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         wait(60);
         EXPECT_THAT(hear_strategy(strategy), IsEmpty());
     }
+}
+
+TEST_F(Weather, other_tyres_cost_nothing_at_a_stop_that_is_due_anyway) {
+    tick.race = true;
+    tick.pace = 100;
+    tick.laps_driven = 26;
+    tick.laps_to_go = 4;
+    session.session_type = telemetry::session_type::race;
+    session.session_phase = telemetry::session_phase::running;
+    session.total_race_laps = 30;
+    const auto hear_now = [&](float wetness, const char* tyres) {
+        session.wetness = wetness;
+        frame.tyre_compound_name = tyres;
+        WeatherStrategy strategy;
+        return hear_strategy(strategy);
+    };
+    EXPECT_THAT(hear_now(0.8F, "dry_compound"), IsEmpty());
+    EXPECT_THAT(hear_now(0, "wet_compound"), IsEmpty());
+    session.missing_mandatory_pits = 1;
+    EXPECT_THAT(hear_now(0.8F, "dry_compound"), ElementsAre("weather.wet_on_drys_pit_now"));
+    EXPECT_THAT(hear_now(0, "wet_compound"), ElementsAre("weather.dry_track_on_wets_pit_now"));
+    session.pit_window_start_lap = 27;
+    session.pit_window_end_lap = 30;
+    EXPECT_THAT(hear_now(0.8F, "dry_compound"), IsEmpty()) << "now it would be one stop more";
 }
 
 TEST_F(Weather, who_stays_out_on_the_wrong_tyres_is_reminded_twice) {
