@@ -141,7 +141,7 @@ constexpr std::array rows{
     Says{"trackcond.trans_drying", drying | cleaner},
     Says{"trackcond.trans_cleaning", cleaner},
     // The stop
-    Says{"radio.pit_call*", box_now, come_in, 180},
+    Says{"radio.pit_call*", box_now, come_in},
     Says{"fuel.critical_pit", box_now, come_in},
     Says{"fuel.energy_critical_pit", box_now, come_in},
     Says{"pitwin.mandatory_last_lap", box_now | more, come_in},

@@ -206,7 +206,7 @@ TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {
         {{}, {}},
         {Stop{not_for_fuel}, "You don't need to stop for fuel. It lasts to the end."},
         {Stop{by_lap, 20}, "You need to pit by lap 20."},
-        {Stop{last_chance}, "Last chance for the mandatory stop. Box now!"},
+        {Stop{last_chance}, "Last chance for the mandatory stop. Box this lap!"},
         {Stop{by_lap, 20, telemetry::Tyre::wet},
          "You need to pit by lap 20. It's wet, and you're on slicks. Change to wets."},
         {Stop{opens_later, 17}, "The window for your mandatory stop opens on lap 17."},

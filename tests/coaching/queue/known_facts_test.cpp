@@ -38,7 +38,7 @@ TEST(KnownFacts, what_another_line_has_told_is_no_news_for_a_while) {
         {"position.podium_final_defend", "def.critical_reminder", 30},
         {"loop.practice.brake_later", "weakness.coaching", 300},
         {"sector.recurring_loss", "lap.weakest_sector", 20},
-        {"pitwin.mandatory_last_lap", "radio.pit_call", 180},
+        {"pitwin.mandatory_last_lap", "radio.pit_call", 60},
         {"pitwin.open", "fuel.marginal", 900},
         {"compound.mismatch_wet", "conditions.enter_wet", 120},
         {"weather.dry_track_on_wets_pit_now", "trackcond.trans_drying", 600},

@@ -11,6 +11,7 @@
 #include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
+#include "driving/laps/laps_to_go.h"
 #include "driving/reference/references.h"
 #include "driving/tick/race_moment.h"
 
@@ -119,6 +120,10 @@ void PitWindow::call_in(const Tick& tick) {
     if (!stint_.owes_call
         || (is_for_fuel && last_lap_with(tick, reach_of(tick).laps) > tick.frame.lap_number))
         return;
+    // The rules call him in when the lap begins: he hears it again before the pit entry.
+    constexpr float in_time_s = 45;
+    const float lap_s = tick.pace.value_or(0);
+    if (!is_for_fuel && (1 - lap_fraction(tick.frame, tick.pace)) * lap_s > in_time_s) return;
     stint_.owes_call = false;
     tick.radio_calls.add({.key = pit_call_key(tick), .priority = Priority::high, .kind = "pitcall"});
 }

@@ -64,6 +64,10 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for_between_two_laps) {
     EXPECT_EQ(at_lap(15, 40), Keys{});
     EXPECT_EQ(at_lap(16, 40), Keys{"pitwin.mandatory_closing"});
     EXPECT_EQ(at_lap(18, 40), Keys{"pitwin.mandatory_last_lap"});
+    EXPECT_EQ(radio_calls.next(), nullptr);
+    frame.normalized_position = 0.6F;
+    EXPECT_EQ(hear(analysis), Keys{});
+    ASSERT_NE(radio_calls.next(), nullptr) << "once more, before the pit entry";
     EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");
 }
 
