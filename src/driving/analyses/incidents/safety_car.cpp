@@ -5,6 +5,7 @@
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
+#include "driving/laps/laps_to_go.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
@@ -74,6 +75,7 @@ void SafetyCar::judge(const Tick& tick, Lines& lines) {
     const bool is_closed = now == Period::full && pit_lane_is_closed(tick);
     const bool has_opened = std::exchange(was_closed_, is_closed) && !is_closed;
     had_pit_rule_ = now == Period::full && (had_pit_rule_ || tick.frame.session.pit_lane);
+    follow_end(tick);
     if (!tick.in_pits)
         is_stop_wise_ = has_use_for_stop(tick) && !pit_lane_is_closed(tick) && !nears_restart(tick);
     Line found;
@@ -104,6 +106,7 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
         const std::int32_t laps = tick.frame.lap_number - first_lap_;
         if (laps < 1) return line("green_flag", Priority::critical);
         tell_pit_wall("radio.strat.green_flag");
+        if (before == Period::virtual_car) return line("green_flag", Priority::critical);
         return line("green_flag_laps", Priority::critical, {number("laps", laps)});
     }
     if (before == Period::full) return line("sc_to_vsc", Priority::high);
@@ -144,9 +147,18 @@ SafetyCar::Line SafetyCar::about_stop(const Tick& tick) {
 }
 
 // A period takes two minutes or ten. Games with a rule for the pit lane show its end: on the last lap behind
-// the safety car there is none any more. Who came in at its end would stop under green.
+// the safety car there is none any more. Who came in at its end would stop under green. It begins when the
+// leader crosses the line: those behind him are then still on their way to the pit entry.
+void SafetyCar::follow_end(const Tick& tick) {
+    const bool is_ending = period_ == Period::full && had_pit_rule_ && !tick.frame.session.pit_lane;
+    if (!is_ending) return last_stop_lap_.reset();
+    const bool is_on_his_way = lap_fraction(tick.frame, tick.pace) > 0.5F;
+    if (!last_stop_lap_) last_stop_lap_ = tick.frame.lap_number - (is_on_his_way ? 0 : 1);
+}
+
 bool SafetyCar::nears_restart(const Tick& tick) const {
-    return period_ == Period::full && had_pit_rule_ && !tick.frame.session.pit_lane;
+    return last_stop_lap_
+           && (tick.frame.lap_number > *last_stop_lap_ || has_stopped(tick) || !has_use_for_stop(tick));
 }
 
 SafetyCar::Line SafetyCar::about_restart(const Tick& tick) {

@@ -24,6 +24,7 @@ private:
     Line about_stop(const Tick& tick);
     Line about_restart(const Tick& tick);
     [[nodiscard]] bool has_stopped(const Tick& tick) const { return tick.own_pits.stops > stops_before_; }
+    void follow_end(const Tick& tick);
     [[nodiscard]] bool nears_restart(const Tick& tick) const;
 
     Period period_ = Period::none;
@@ -32,6 +33,7 @@ private:
     bool is_stop_praised_ = false, is_restart_told_ = false;
     bool is_stop_wise_ = true;                        // as it was when he came in
     bool was_closed_ = false, had_pit_rule_ = false;  // of the pit lane, in this period
+    std::optional<std::int32_t> last_stop_lap_;  // once it is ending: who comes in later stops under green
     Cooldown advice_{30};
 };
 

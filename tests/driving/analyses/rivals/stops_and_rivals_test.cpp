@@ -188,6 +188,18 @@ TEST_F(BehindSafetyCar, nobody_is_called_in_on_its_last_lap) {
     EXPECT_EQ(drive(full, 31), Keys{});
 }
 
+TEST_F(BehindSafetyCar, who_is_on_his_way_into_the_pits_is_not_called_back) {
+    using telemetry::safety_car::full;
+    frame.session.pit_lane = telemetry::PitLaneRule::Open;
+    EXPECT_EQ(drive(full), Keys{"safetycar.deploy_pit_now"});
+    frame.session.pit_lane.reset();
+    frame.normalized_position = 0.95F;
+    EXPECT_EQ(drive(full, 100), Keys{});
+    ++frame.lap_number;
+    frame.normalized_position = 0.0F;
+    EXPECT_EQ(drive(full, 1), Keys{"safetycar.prepare_restart"}) << "he has stayed out";
+}
+
 TEST_F(BehindSafetyCar, nobody_is_told_to_push_in_his_box) {
     tick.in_pits = true;
     EXPECT_EQ(drive(telemetry::safety_car::full), Keys{});
