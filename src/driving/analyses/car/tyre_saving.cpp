@@ -108,9 +108,11 @@ void TyreSaving::judge(const Tick& tick, Lines& lines) {
         return;
     const Use use = advice(tick.laps_to_go);
     if (use >= Use::save && tyres_.last(tick.laps_to_go)) return;
-    // In the wet, behind a safety car, or with a penalty to serve, the tread is not what holds him back.
+    // In the wet, behind a safety car, on a fuel target, or with a penalty to serve, the tread is not what
+    // holds him back.
     if (use == Use::push
-        && (tick.wet || is_behind_safety_car(tick) || tick.frame.owes_penalty() || !tyres_.per_lap()))
+        && (tick.wet || tick.saves_fuel || tick.asked_to_save || is_behind_safety_car(tick)
+            || tick.frame.owes_penalty() || !tyres_.per_lap()))
         return;
     if (use == told_ || !use_line_.is_due(tick.now)) return judge_rate(tick, lines);
     lines.add(line_on(use, tick), [use](TyreSaving& self, const Heard& heard) {

@@ -1,5 +1,6 @@
 #include "driving/analyses/rivals/aim.h"
 
+#include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
@@ -17,11 +18,21 @@ float tyre_fitness(const Tick& tick) {
     return *temperature <= window.critical ? 0.85F : *temperature <= window.critical + 10 ? 0.7F : 0.5F;
 }
 
+namespace {
+
+// He drives to a fuel target, or is on the wrong tires for the road: a fight would cost him more than a
+// place.
+bool has_to_hold_back(const Tick& tick) {
+    return tick.saves_fuel || tick.asked_to_save || has_wrong_tyres(tick.frame);
+}
+
+}
+
 bool may_attack(const Tick& tick) {
     constexpr float within_reach_s = 2, under_attack_s = 0.5F;
     const auto& [ahead, behind] = std::tie(tick.place.ahead, tick.place.behind);
     return ahead && ahead->gap < within_reach_s && !(behind && behind->gap < under_attack_s)
-           && tyre_fitness(tick) >= spent_tyres;
+           && tyre_fitness(tick) >= spent_tyres && !has_to_hold_back(tick);
 }
 
 bool needs_service(const Tick& tick) {
@@ -35,7 +46,7 @@ Aim aim_of(const Tick& tick) {
     constexpr float fit = 0.8F, under_attack_s = 0.5F;
     constexpr std::int32_t many_laps = 100;  // nobody knows how many are left, or what they are worth
     const float tyres = tyre_fitness(tick);
-    if (tyres < spent_tyres) return Aim::protect;
+    if (tyres < spent_tyres || has_to_hold_back(tick)) return Aim::protect;
     const std::int32_t laps =
         tick.laps_to_go && !needs_service(tick) ? whole_laps(*tick.laps_to_go) : many_laps;
     const std::int32_t position = tick.place.position;

@@ -1,6 +1,7 @@
 #include "driving/analyses/rivals/rivals.h"
 
 #include "driving/analyses/radio/radio.h"
+#include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/rivals/track_position.h"
 #include "driving/tick_maker.h"
 
@@ -158,6 +159,24 @@ TEST(TrackPosition, depends_on_place_laps_and_tyres) {
         maker.wait(61);
         EXPECT_THAT(maker.ask(advice), IsEmpty());
     }
+}
+
+TEST(TrackPosition, nobody_is_sent_to_attack_who_has_to_hold_back) {
+    TickMaker maker;
+    maker.tick.laps_to_go = 3;
+    maker.tick.place = {.position = 6, .ahead = Neighbour{1, 0.7F}, .behind = Neighbour{2, 2}};
+    EXPECT_TRUE(may_attack(maker.tick));
+    EXPECT_EQ(aim_of(maker.tick), Aim::attack);
+    const auto expect_no_attack = [&](const char* why) {
+        EXPECT_FALSE(may_attack(maker.tick)) << why;
+        EXPECT_EQ(aim_of(maker.tick), Aim::protect) << why;
+    };
+    maker.tick.saves_fuel = true;
+    expect_no_attack("he saves fuel");
+    maker.tick.saves_fuel = false;
+    maker.frame.session.wetness = 0.8F;
+    maker.frame.tyre_compound_name = "dry_compound";
+    expect_no_attack("he is on slicks in the wet");
 }
 
 TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
