@@ -176,6 +176,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
     save_grid(tick);
     if (facts.clock) {
         stewards_penalties(tick, reports.stewards.penalties());
+        withdrawn_penalties(tick, reports.stewards.withdrawn());
         safety_car(tick);
     }
     simulator_events(tick);
@@ -227,6 +228,15 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
             car.stewards_penalty = tick.now();
     }
     session_.penalties = std::move(seen);
+}
+
+// Of those that were called
+void EventSelector::withdrawn_penalties(Tick& tick, const std::set<std::uint16_t>& cars) {
+    for (const std::uint16_t index : cars) {
+        const overlays::Car* listed = find_car(tick.facts.field, index);
+        if (listed && std::exchange(session_.cars[index].stewards_penalty, std::nullopt))
+            tick.add(PenaltyWithdrawn{listed->name, index}, tick.now(), of_the_course);
+    }
 }
 
 void EventSelector::safety_car(Tick& tick) {

@@ -30,6 +30,7 @@ private:
     void follow_camera(const Tick& tick);
     void save_grid(Tick& tick);
     void stewards_penalties(Tick& tick, const std::vector<Stewards::Penalty>& penalties);
+    void withdrawn_penalties(Tick& tick, const std::set<std::uint16_t>& cars);
     void safety_car(Tick& tick);
     void rain(Tick& tick);
     void simulator_events(Tick& tick);

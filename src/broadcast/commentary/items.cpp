@@ -6,11 +6,11 @@ namespace commentary {
 namespace {
 
 constexpr std::array<std::string_view, std::variant_size_v<Happening>> kind_names = {
-    "race_start",       "race_finish",      "finishing_order", "overtake",   "batched_overtakes",
-    "accident",         "fastest_lap",      "pit_entry",       "pit_exit",   "starting_grid",
-    "formation_lap",    "leader_on_camera", "track_cut",       "penalty",    "last_lap",
-    "finisher",         "session_start",    "grid_walk",       "safety_car", "rain",
-    "qualifying_result"};
+    "race_start",        "race_finish",      "finishing_order", "overtake",   "batched_overtakes",
+    "accident",          "fastest_lap",      "pit_entry",       "pit_exit",   "starting_grid",
+    "formation_lap",     "leader_on_camera", "track_cut",       "penalty",    "last_lap",
+    "finisher",          "session_start",    "grid_walk",       "safety_car", "rain",
+    "qualifying_result", "penalty_withdrawn"};
 
 }
 

@@ -113,6 +113,10 @@ struct Penalty {
     std::optional<PenaltyCode> code;  // absent: the simulator's own message
     bool moves_finishers = false;     // a disqualification behind the flag
 };
+struct PenaltyWithdrawn {
+    std::string driver;
+    std::uint16_t car = 0;
+};
 struct LastLap {  // of the race: the leader has begun it
     std::string driver;
     std::uint16_t car = 0;
@@ -151,7 +155,7 @@ struct QualifyingResult {
 using Happening =
     std::variant<RaceStart, RaceFinish, FinishingOrder, Overtake, BatchedOvertakes, Accident, FastestLap,
                  PitEntry, PitExit, StartingGrid, FormationLap, LeaderOnCamera, TrackCut, Penalty, LastLap,
-                 Finisher, SessionStart, GridWalk, SafetyCar, Rain, QualifyingResult>;
+                 Finisher, SessionStart, GridWalk, SafetyCar, Rain, QualifyingResult, PenaltyWithdrawn>;
 
 using telemetry::SessionKind;
 

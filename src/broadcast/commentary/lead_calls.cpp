@@ -241,6 +241,10 @@ private:
         return phrase;
     }
 
+    [[nodiscard]] Phrase call(const PenaltyWithdrawn& penalty) const {
+        return one_pool("penalty_withdrawn", {{"driver", penalty.driver}});
+    }
+
     [[nodiscard]] Phrase call(const PitEntry& stop) const {
         return pit_call(
             stop, std::get<PitEntry>(job_.what).driver,
@@ -409,23 +413,14 @@ private:
         });
     }
 
-    // Who takes the lead when this car stops, if it has it
+    // Who has the lead, now that this car has given it up to stop. Before anybody has passed it nobody knows:
+    // the next one may come in as well. QuietSpells tells it then.
     [[nodiscard]] std::optional<std::string> next_leader(std::string_view driver, std::uint16_t car) const {
-        constexpr std::uint32_t shorter_than_a_stop = 15'000;  // ms
         const FieldLook* now = knows_.looks.near(job_.event_time);
         if (!now || place_before(driver, car) != 1) return std::nullopt;
         const StandingsEntry* next = find_standings_row_by_position(*now, 1);
-        if (next && next->car_id != car) return standings_driver_reference(*next, knows_.naming);
-        // While the leader is in the pit lane, nobody has a gap to him. The look before has it.
-        const auto& looks = knows_.looks.all();
-        for (auto look = looks.rbegin(); look != looks.rend() && now->at - (*look)->at <= 10'000; ++look) {
-            next = find_standings_row_by_position(**look, 2);
-            if (next && next->gap_ms)
-                return *next->gap_ms < shorter_than_a_stop
-                           ? std::optional(standings_driver_reference(*next, knows_.naming))
-                           : std::nullopt;
-        }
-        return std::nullopt;
+        return next && next->car_id != car ? std::optional(standings_driver_reference(*next, knows_.naming))
+                                           : std::nullopt;
     }
 
     // Where a car was last seen on track, at most ten seconds before

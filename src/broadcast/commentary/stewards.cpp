@@ -84,14 +84,23 @@ void Stewards::apply_lasting(const RaceFacts& facts) {
 
 // Whatever else he was given is applied anew.
 void Stewards::take_back_withdrawn() {
+    withdrawn_now_.clear();
     std::erase_if(lasting_, [&](const auto& each) {
         const auto& [id, penalty] = each;
         if (!withdrawn_.contains(id)) return false;
-        if (penalty.car)
+        if (penalty.car) {
             (penalty.code == PenaltyCode::time ? time_added_ : disqualified_).erase(*penalty.car);
+            withdrawn_now_.insert(*penalty.car);
+        }
         return true;
     });
-    std::erase_if(penalties_, [&](const Penalty& penalty) { return withdrawn_.contains(penalty.id); });
+    std::erase_if(penalties_, [&](const Penalty& penalty) {
+        if (!withdrawn_.contains(penalty.id)) return false;
+        withdrawn_now_.insert(penalty.car);
+        return true;
+    });
+    for (const auto& [id, penalty] : lasting_)  // by the other steward
+        if (penalty.car) withdrawn_now_.erase(*penalty.car);
 }
 
 void Stewards::step(const RaceFacts& facts) {

@@ -14,11 +14,6 @@
 namespace commentary {
 namespace {
 
-struct Case {
-    std::string_view key;
-    CommentaryJob job;
-};
-
 // Ann, Bea, Cat, ... run in this order, 1.2 s apart, when the look is taken at 500 ms.
 const CarList& drivers() {
     static const auto list =
@@ -31,7 +26,7 @@ const CarList& drivers() {
     return list;
 }
 
-FieldLooks one_look() {
+overlays::Field field_in_order() {
     overlays::Field field;
     for (const CarEntry& car : *drivers())
         field.cars.push_back({.id = car.car,
@@ -40,10 +35,28 @@ FieldLooks one_look() {
                               .pit_status = telemetry::CarLocation::OnTrack,
                               .car_number = car.car_number,
                               .gap_to_front_ms = 1200});
+    return field;
+}
+FieldLooks one_look() {
     FieldLooks looks;
-    looks.record_field_look(500, field);
+    looks.record_field_look(500, field_in_order());
     return looks;
 }
+// Ann has come in, and Bea has passed her.
+FieldLooks looks_behind_her_stop() {
+    overlays::Field field = field_in_order();
+    FieldLooks looks = one_look();
+    field.cars[0].pit_status = telemetry::CarLocation::InPitLane;
+    std::swap(field.cars[0].race_position, field.cars[1].race_position);
+    looks.record_field_look(5500, field);
+    return looks;
+}
+
+struct Case {
+    std::string_view key;
+    CommentaryJob job;
+    FieldLooks looks = one_look();
+};
 
 CommentaryJob at(EventTime time, Happening what, SessionKind session = SessionKind::race) {
     return {.what = std::move(what), .event_time = time, .session = session, .cars = drivers()};
@@ -101,8 +114,10 @@ std::vector<Case> every_job() {
         {"penalty_sg", plain(Penalty{"Ann", 0, stop_go_20})},
         {"penalty_time", plain(Penalty{"Ann", 0, PenaltyCode::time})},
         {"penalty_dq", plain(Penalty{"Ann", 0, disqualified})},
+        {"penalty_withdrawn", plain(PenaltyWithdrawn{"Ann", 0})},
         {"pit_entry", plain(PitEntry{"Cat", 2, {}})},
-        {"pit_entry_lead", at(1000, PitEntry{"Ann", 0, {}})},
+        {"pit_entry_call_pos", at(1000, PitEntry{"Ann", 0, {}})},  // the next one may stop as well
+        {"pit_entry_lead", at(5500, PitEntry{"Ann", 0, {}}), looks_behind_her_stop()},
         {"pit_entry", at(500, PitEntry{"Ann", 0, {}}, SessionKind::qualifying)},
         {"pit_entry_call_pos", at(500, PitEntry{"Cat", 2, {}})},
         {"pit_entry_penalty", at(500, PitEntry{"Ann", 0, stop_go_10})},
@@ -225,8 +240,8 @@ struct EveryPhrase : testing::Test {
 
 TEST_F(EveryPhrase, of_a_job_has_its_lines_whole) {
     std::set<std::size_t> kinds;
-    for (const auto& [key, job] : every_job()) {
-        const Phrase phrase = commentary_lead_lines(job, {looks, briefings});
+    for (const auto& [key, job, seen] : every_job()) {
+        const Phrase phrase = commentary_lead_lines(job, {seen, briefings});
         kinds.insert(job.what.index());
         EXPECT_EQ(phrase.key, key);
         const auto all = all_lines(pools, phrase);
@@ -307,8 +322,8 @@ TEST_F(EveryPhrase, of_an_answer_does_not_repeat_the_call) {
             }
         return found;
     };
-    for (const auto& [key, job] : every_job()) {
-        const auto reply = commentary_reply_lines(memory, job, looks, settings::CarNaming::names);
+    for (const auto& [key, job, seen] : every_job()) {
+        const auto reply = commentary_reply_lines(memory, job, seen, settings::CarNaming::names);
         if (!reply) continue;
         const auto call = sentences(lines(job)), answer = sentences(all_lines(pools, *reply));
         for (const std::string& sentence : answer)
@@ -348,7 +363,8 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
     const auto answer = [&](const BoothItem& item, const FieldLooks& seen) {
         return commentary_reply_lines(memory, item, seen, names);
     };
-    for (const auto& [key, job] : every_job()) check(commentary_lead_lines(job, {looks, briefings}), key);
+    for (const auto& [key, job, seen] : every_job())
+        check(commentary_lead_lines(job, {seen, briefings}), key);
     for (const auto& [key, count, item] : every_answer_by_kind()) check(answer(item, looks), key, count);
     for (const Discussion& talk : every_discussion()) {
         check(discussion_lines(talk, names), "");
@@ -387,7 +403,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
 
     check(rundown_lines(race, names), "rundown");
 
-    EXPECT_EQ(asked_for.size(), 166U);
+    EXPECT_EQ(asked_for.size(), 167U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

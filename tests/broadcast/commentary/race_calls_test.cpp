@@ -546,7 +546,9 @@ TEST_F(Calls, forget_a_disqualification_that_is_withdrawn) {
     EXPECT_THAT(publish("a", "disqualified"), ElementsAre(2));
     EXPECT_THAT(publish("b", "disqualified"), ElementsAre(2));
     EXPECT_THAT(publish("withdrawn-a", "warning"), ElementsAre(2)) << "the other steward's stands";
+    EXPECT_EQ(count("penalty_withdrawn"), 0);
     EXPECT_THAT(publish("withdrawn-b", "warning"), IsEmpty());
+    EXPECT_EQ(count("penalty_withdrawn"), 1);
 
     // A page that is loaded anew asks for the whole evening, as does a program that has just started.
     const auto polled = [](std::string id, std::int64_t ts_ms, std::string race_number, std::string command) {
