@@ -138,7 +138,8 @@ private:
         const Draft draft = fresh_draft(variant, race, strategy_label);
         PassContext context{.car = car_, .variant = variant, .live_session = order_.session_id};
         const std::vector<Row> rows = records_.read_for_pass(context, {});
-        const fs::path path = TRY(write_file(decide(rows, draft.setup, context).setup, variant));
+        const fs::path path =
+            TRY(write_file(setup_to_load(decide(rows, draft.setup, context), variant), variant));
         remove_old(variant, path, replaces_only_wet);
         return Exported{.path = path, .pressures = draft.pressures};
     }
@@ -230,6 +231,16 @@ private:
 
     // ---- findings, rows and file
 
+    // What he is told to dial in on the track is in the file that he loads afterwards, or it would take that
+    // back. Only there: until he has done it, our setup has what the car shows.
+    [[nodiscard]] ManagedSetup setup_to_load(const Decision& decision, VariantKey variant) const {
+        ManagedSetup setup = decision.setup;
+        if (order_.occasion != Occasion::mid_session) return setup;
+        for (const AppliedChange& change : decision.changes)
+            if (change.is_for_the_driver()) dial_in(setup, variant, change);
+        return setup;
+    }
+
     [[nodiscard]] bool starts_a_session() const { return order_.occasion <= Occasion::weather_change; }
     [[nodiscard]] bool needs_a_change() const {
         return order_.occasion == Occasion::mid_session && order_.correction.is_empty();
@@ -278,8 +289,9 @@ private:
             TRY(move_learned_pressures(db, pressure_key(seat_, draft.variant.wet),
                                        draft.setup.variant(draft.variant),
                                        decision.setup.variant(draft.variant)));
-            snapshot = TRY(record_snapshot(db, decision, draft.variant));
-            path = TRY(write_file(decision.setup, draft.variant));
+            const ManagedSetup to_load = setup_to_load(decision, draft.variant);
+            snapshot = TRY(record_snapshot(db, to_load, decision.changes, draft.variant));
+            path = TRY(write_file(to_load, draft.variant));
             return {};
         }));
         has_committed_ = true;
@@ -330,9 +342,10 @@ private:
     }
 
     // It has no session while it waits for the session's row.
-    Result<std::optional<SetupSnapshot>> record_snapshot(Database& db, const Decision& decision,
+    Result<std::optional<SetupSnapshot>> record_snapshot(Database& db, const ManagedSetup& setup,
+                                                         std::span<const AppliedChange> changes,
                                                          VariantKey variant) const {
-        SetupSnapshot snapshot = snapshot_of_export(decision.setup, decision.changes, variant, car_);
+        SetupSnapshot snapshot = snapshot_of_export(setup, changes, variant, car_);
         snapshot.car = seat_.car;
         snapshot.track = seat_.track_key;
         snapshot.created_at = db.now();

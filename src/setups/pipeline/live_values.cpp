@@ -29,6 +29,12 @@ void set_brake_bias(ManagedSetup& setup, VariantKey key, float percent) {
     for (const VariantKey each : of_the_same_kind(key)) setup.variant(each).brake_bias = percent;
 }
 
+void dial_in(ManagedSetup& setup, VariantKey key, const AppliedChange& change) {
+    if (change.parameter == SetupParameter::BrakeBias) return set_brake_bias(setup, key, change.after);
+    const auto level = change.parameter == SetupParameter::TcLevel ? &SetupVariant::tc : &SetupVariant::abs;
+    for (const VariantKey each : of_the_same_kind(key)) setup.variant(each).*level = rounded(change.after);
+}
+
 bool apply_value_to_variants(ManagedSetup& setup, VariantKey key, float measured_bias) {
     if (!(measured_bias >= 40 && measured_bias <= 90)) return false;
     setup.values.bias_measured = true;

@@ -1,6 +1,7 @@
 #pragma once
 #include "setups/conditions.h"
 #include "setups/managed_setup.h"
+#include "setups/pipeline/applied_change.h"
 
 // What the driver has dialled in goes into the stored setup, so that advice starts from what is really
 // driven.
@@ -34,8 +35,9 @@ struct LiveCar {
 };
 [[nodiscard]] LiveCar live_car(const telemetry::TelemetryData& frame);
 
-// These four also reach the other weather of a qualifying or race; a practice variant stands alone.
+// These also reach the other weather of a qualifying or race; a practice variant stands alone.
 void set_brake_bias(ManagedSetup& setup, VariantKey key, float percent);
+void dial_in(ManagedSetup& setup, VariantKey key, const AppliedChange& change);          // of an in-car lever
 bool apply_value_to_variants(ManagedSetup& setup, VariantKey key, float measured_bias);  // whether it changed
 void apply_electronics_values(ManagedSetup& setup, VariantKey key, const AidLevels& measured);
 // Not on the other weather's tyres.

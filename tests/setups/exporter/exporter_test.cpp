@@ -4,6 +4,7 @@
 #include "database/setups/history.h"
 #include "database/setups/tyre_pressures.h"
 #include "platform/read_file.h"
+#include "setups/cars/brake_bias.h"
 #include "setups/exporter/export_watch.h"
 #include "setups/exporter/history_seed.h"
 #include "setups/exporter/workbench.h"
@@ -531,6 +532,21 @@ TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
     EXPECT_EQ(file.advanced_setup.mechanical_balance.brake_bias, 68);
     EXPECT_EQ(row_says(bias, "printf('%.1f %.1f %d', applied_before, applied_after, applied_filed)"),
               "57.0 56.6 1");
+}
+
+TEST_F(Orders, the_file_that_he_loads_next_keeps_what_he_is_told_to_dial_in) {
+    ASSERT_TRUE(run(session_change));
+    ExportOrder on_track = order(mid_session);
+    on_track.live = {
+        .tyres = telemetry::Tyre::dry, .levels = {7, 2, 6, 1}, .brake_bias = 57, .is_driving = true};
+    file_row(increase(BrakeBias), "rear_locking", "telemetry");
+    file_row(decrease(TcLevel), "tc_can_lower", "telemetry");
+    file_row(increase(RearWing), "oversteer", "telemetry");
+    const AccSetup file = acc_file(run(on_track));
+    EXPECT_EQ(std::pair(file.advanced_setup.mechanical_balance.brake_bias, file.basic_setup.electronics.tc1),
+              std::pair(acc_bias_click(seat.car, 58), 5));
+    const SetupValues stored = stored_setup().values_in(practice_dry);
+    EXPECT_EQ(std::pair(stored.brake_bias, stored.tc), std::pair(57.0F, 7)) << "he has not done it yet";
 }
 
 TEST_F(Orders, the_driver_sees_beforehand_what_the_next_file_changes) {
