@@ -189,8 +189,12 @@ Rivals::Line Rivals::pace_line(const Tick& tick) {
             || rival.lap - rival.lap_of_remark < laps_between || rival.lap - rival.lap_of_stop <= fresh_laps)
             continue;
         rival.lap_of_remark = rival.lap;
-        return rival_line(gain > 0 ? "compintel.pace_faster" : "compintel.pace_slower",
-                          {{"name", *name}, {"delta", gap_phrase(std::fabs(gain))}});
+        const bool is_ahead = tick.place.ahead && tick.place.ahead->id == car->id;
+        return rival_line(
+            gain > 0 ? "compintel.pace_faster" : "compintel.pace_slower",
+            {{"name", *name},
+             {"side", tick.texts.translate(is_ahead ? "compintel.side_ahead" : "compintel.side_behind")},
+             {"delta", gap_phrase(std::fabs(gain))}});
     }
     return std::nullopt;
 }
