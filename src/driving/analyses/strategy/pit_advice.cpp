@@ -1,6 +1,7 @@
 #include "driving/analyses/strategy/pit_advice.h"
 
 #include "base/texts.h"
+#include "driving/analyses/incidents/risk.h"
 #include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/race_fuel.h"
@@ -57,7 +58,8 @@ bool has_use_for_stop(const Tick& tick) {
 
 bool has_to_stop_anyway(const Tick& tick) {
     const bool waits_for_window = owes_stop(tick.frame.session) && !mandatory_stop(tick);
-    return needs_mending(tick) || (has_use_for_stop(tick) && !waits_for_window);
+    return needs_mending(tick) || Risk::calls_in_for_repairs(tick)
+           || (has_use_for_stop(tick) && !waits_for_window);
 }
 
 bool is_too_late_for_stop(const Tick& tick) { return tick.laps_to_go && *tick.laps_to_go < 3; }

@@ -98,11 +98,13 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     call_in(tick);
     if (!stint_.stop_known_since && is_told_his_stop(tick)) stint_.stop_known_since = tick.frame.lap_number;
     auto stop = mandatory_stop(tick);
+    bool ends_by_fuel = false;
     if (stop) {  // he has one window: the fuel may close it before the rules do
         const std::int32_t by_fuel = last_lap_with(tick, reach_of(tick).laps) - tick.frame.lap_number + 1;
+        ends_by_fuel = by_fuel < stop->chances;
         stop->chances = std::clamp(by_fuel, 1, stop->chances);
     }
-    Line line = about_rules(tick, stop);
+    Line line = about_rules(tick, stop, ends_by_fuel);
     if (!line && pause_.is_due(tick.now)) line = about_stint(tick, stop);
     // First he hears that he has to stop.
     if (!line && pause_.is_due(tick.now) && first_reckoned_.is_due(tick.now))
@@ -128,7 +130,8 @@ void PitWindow::call_in(const Tick& tick) {
     tick.radio_calls.add({.key = pit_call_key(tick), .priority = Priority::high, .kind = "pitcall"});
 }
 
-PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop) {
+PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop,
+                                       bool ends_by_fuel) {
     using Stage = MandatoryStop::Stage;
     if (!stop || stop->stage <= told_stage_) return std::nullopt;
     const bool is_last = stop->stage == Stage::last_lap, is_open = stop->stage == Stage::open;
@@ -146,10 +149,11 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
     if (is_last)
         return line(stop->ends_stint ? "pitwin.stint_last_lap" : "pitwin.mandatory_last_lap",
                     Priority::critical, 6);
-    CoachingMessage call = line(stop->ends_stint ? "pitwin.stint_closing"
-                                : is_open        ? "pitwin.mandatory_open"
-                                                 : "pitwin.mandatory_closing",
-                                Priority::high, 6, {{"laps", stop->chances}});
+    const char* key = stop->ends_stint ? (ends_by_fuel ? "voice.stop_by_lap" : "pitwin.stint_closing")
+                      : is_open        ? "pitwin.mandatory_open"
+                                       : "pitwin.mandatory_closing";
+    CoachingMessage call =
+        line(key, Priority::high, 6, {{"laps", stop->chances}, {"lap", lap + stop->chances - 1}});
     call.trigger = coaching::Trigger::pit_window_mandatory;
     return call;
 }

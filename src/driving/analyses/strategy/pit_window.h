@@ -27,7 +27,7 @@ private:
     // The seconds that each lap takes longer, when new tyres would pay for the stop
     [[nodiscard]] std::optional<float> costly_tyres(const Tick& tick) const;
     void call_in(const Tick& tick);
-    Line about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop);
+    Line about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop, bool ends_by_fuel);
     Line about_stint(const Tick& tick, const std::optional<MandatoryStop>& owed);
     Line about_fuel(const Tick& tick, const Reach& reach);
     [[nodiscard]] Line about_tyres(const Tick& tick) const;

@@ -245,12 +245,13 @@ TEST_F(PitCalls, a_stop_that_only_its_window_tells_of) {
 }
 
 TEST_F(PitCalls, a_stint_that_may_not_last_as_long_as_the_race) {
-    const auto at_stint_lap = [&](std::int32_t lap, std::int32_t laps_before, float longest_s = 1050) {
+    const auto at_stint_lap = [&](std::int32_t lap, std::int32_t laps_before, float longest_s = 1050,
+                                  float fuel_laps = 20) {
         const auto driven_s = static_cast<float>(100 * (lap - 1));
         frame.session.time_remaining_ms = 1000 * (3000 - driven_s);
         frame.session.stint_time_remaining_ms =
             static_cast<std::int32_t>(1000 * (longest_s + static_cast<float>(100 * laps_before) - driven_s));
-        return at_lap(lap, 20);
+        return at_lap(lap, fuel_laps);
     };
     EXPECT_EQ(at_stint_lap(1, 0), Keys{});
     EXPECT_EQ(fuel_stop_plan(tick).stop_lap, 10) << "the fuel would last for 20";
@@ -266,6 +267,10 @@ TEST_F(PitCalls, a_stint_that_may_not_last_as_long_as_the_race) {
     frame.session.missing_mandatory_pits = 0;
     frame.session.mandatory_pit_done = true;
     EXPECT_EQ(at_stint_lap(16, 10), Keys{"pitwin.stint_closing"}) << "and not that his stop didn't count";
+
+    analysis = {};
+    EXPECT_EQ(at_stint_lap(16, 10, 1050, 3.5F), Keys{"voice.stop_by_lap"});
+    EXPECT_EQ(text(), "You need to pit by lap 18.") << "the fuel is out before the stint";
 
     analysis = {};
     EXPECT_EQ(at_stint_lap(26, 20), Keys{}) << "it lasts to the flag";
