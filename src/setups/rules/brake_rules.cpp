@@ -131,6 +131,11 @@ struct BrakeHeatRule::Axle {
                         rounded(static_cast<float>(*last) * 3 / 6)};
     }
     [[nodiscard]] bool can_open() const { return caps() && duct < caps()->open; }
+    // Some brakes stay hot wherever the bias is. Further off the other axle locks, which not every game
+    // tells.
+    [[nodiscard]] bool has_moved_the_bias_enough() const {
+        return window.car.levers.times_applied(BrakeBias, bias_away_from[index]) > 1;
+    }
 
     // As the garage shows it, some clicks further open.
     [[nodiscard]] std::string duct_text(std::int32_t further = 0) const {
@@ -240,7 +245,8 @@ IssueList BrakeHeatRule::overheating(const Axle& axle, Instant now) {
         ducts_[axle.index] = {Increase, axle.window.laps.current};
     }
     const SetupDirection direction = bias_away_from[axle.index];
-    if ((axle.can_open() && !axle.window.is_race()) || bias_.blocks(direction, now)) return issues;
+    if (axle.can_open() ? !axle.window.is_race() : axle.has_moved_the_bias_enough()) return issues;
+    if (bias_.blocks(direction, now)) return issues;
     issues.push_back(axle.can_open() ? axle.relieve_by_bias() : axle.cure_by_bias());
     bias_.stamp(direction, now);
     return issues;

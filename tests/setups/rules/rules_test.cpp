@@ -91,6 +91,21 @@ TEST_F(Rules, in_a_race_the_bias_relieves_hot_brakes_until_the_stop) {
     EXPECT_EQ(in_short(d.pass_ten_seconds_later()), first);
 }
 
+TEST_F(Rules, brakes_that_stay_hot_do_not_walk_the_bias_away_over_the_evenings) {
+    d.brakes(790);
+    d.sample.ducts[front_axle] = 4;
+    d.drive(150);
+    for (int evening = 1; evening <= 2; ++evening) {
+        EXPECT_THAT(in_short(d.pass()), ElementsAre("brake_bias_overheat_front high 85 BrakeBias-1"));
+        d.car.levers.record(decrease(BrakeBias), true);
+    }
+    EXPECT_THAT(d.pass(), IsEmpty());
+    d.sample.ducts[front_axle] = 2;
+    d.sample.session_kind = SessionKind::race;
+    EXPECT_EQ(in_short(d.three_laps()).back(), "brake_bias_overheat_front medium 75 BrakeBias-1")
+        << "until the stop, where the ducts can be opened";
+}
+
 TEST_F(Rules, of_two_findings_that_contradict_each_other_the_surer_one_stays) {
     d.brakes(790);
     d.sample.ducts[front_axle] = 4;
