@@ -189,6 +189,22 @@ TEST_F(Feeds, without_litres_the_share_of_the_tank_is_told_until_the_laps_are) {
     }
 }
 
+TEST_F(Feeds, without_litres_the_laps_are_told_that_are_missing_to_the_flag) {
+    frame.fuel_estimated_laps = 2.1F;
+    const auto missing = [&](std::optional<float> laps_to_go) {
+        state.driving.set({.laps_to_go = laps_to_go});
+        run();
+        return feed<FuelData>("fuel")->laps_short.value_or(0);
+    };
+    frame.share_of_tank = 0.1F;
+    EXPECT_NEAR(missing(3.6F), 1.5, 1e-5);
+    EXPECT_EQ(missing(2.1F), 0);
+    EXPECT_EQ(missing({}), 0) << "in practice";
+    frame.share_of_tank.reset();
+    frame.fuel = 5;
+    EXPECT_EQ(missing(3.6F), 0);
+}
+
 TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
     driving::FuelTracker tracker;
     tracker.set_baseline(3);

@@ -52,6 +52,12 @@ std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
     return driving::fuel_needed_for_race(per_lap, "baseline", *laps * pace, pace);
 }
 
+std::optional<float> laps_short(const driving::Reach& reach, std::optional<float> laps_to_go) {
+    constexpr float least = 0.1F;
+    const float missing = laps_to_go.value_or(0) - reach.laps;
+    return reach.laps > 0 && missing >= least ? std::optional(missing) : std::nullopt;
+}
+
 // None when the car needs neither that nor fuel at its stop, as on the way through the pits for a penalty
 std::optional<float> energy_to_load(const driving::FuelStopPlan& plan,
                                     const telemetry::TelemetryData& frame) {
@@ -76,6 +82,7 @@ std::optional<FuelData> fuel(const Moment& now) {
     const auto reach = driving::shown_reach(now.fuel, litres, now.frame).value_or(driving::Reach{});
     const auto share = reach.laps > 0 ? std::nullopt : now.frame.share_of_tank;
     if (!litres && !share && !(reach.laps > 0)) return std::nullopt;
+    const auto laps_to_go = driving::laps_to_drive(now.driving);
     const auto known = now.fuel.best_known();
     const auto needed =
         known.source == "baseline" ? needed_on_baseline(now, known.per_lap) : now.driving.fuel_stop.needed;
@@ -86,7 +93,8 @@ std::optional<FuelData> fuel(const Moment& now) {
                     .laps_left = reach.laps,
                     .by_energy = reach.by_energy,
                     .needed = needed,
-                    .is_enough = reach.is_enough(driving::laps_to_drive(now.driving)) && !(needed > litres)};
+                    .laps_short = litres ? std::nullopt : laps_short(reach, laps_to_go),
+                    .is_enough = reach.is_enough(laps_to_go) && !(needed > litres)};
 }
 
 std::optional<PitStrategyData> pit_strategy(const Moment& now) {
