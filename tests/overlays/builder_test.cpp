@@ -189,6 +189,17 @@ TEST_F(Feeds, without_litres_the_share_of_the_tank_is_told_until_the_laps_are) {
     }
 }
 
+TEST_F(Feeds, the_lap_behind_the_flag_is_none_of_the_race) {
+    frame.opponents.player_position = 1;
+    frame.session.total_race_laps = 5;
+    for (const int lap : {5, 6}) {
+        frame.lap_number = lap;
+        frame.signs.has_finished = lap > 5;
+        run();
+        EXPECT_EQ(feed<DriverBarData>("driver_bar")->lap_number, 5);
+    }
+}
+
 TEST_F(Feeds, without_litres_the_laps_are_told_that_are_missing_to_the_flag) {
     frame.fuel_estimated_laps = 2.1F;
     const auto missing = [&](std::optional<float> laps_to_go) {

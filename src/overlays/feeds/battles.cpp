@@ -130,9 +130,11 @@ std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::in
     const Car* own = now.field.focused();
     const bool is_home = own && own->has_finished == true;
     const bool in_class = own && !class_that_counts(standings).empty();
+    // The lap behind the flag is none of the race.
+    const std::int32_t lap = now.frame.lap_number, laps = now.frame.session.total_race_laps.value_or(0);
     return DriverBarData{.position = is_home ? *own->race_position : standings.player_position,
                          .total_cars = standings.total_cars,
-                         .lap_number = now.frame.lap_number,
+                         .lap_number = is_home && laps > 0 ? std::min(lap, laps) : lap,
                          .gap_ahead = ahead,
                          .gap_behind = behind,
                          .last_lap_ms = plausible(now.frame.last_lap_time_ms),
