@@ -1115,6 +1115,22 @@ TEST_F(Feeds, a_lap_that_does_not_begin_at_the_line_is_compared_with_none) {
     }
 }
 
+TEST_F(Feeds, a_brake_point_holds_for_who_is_as_fast_as_on_his_best_lap) {
+    std::vector<coaching::ReferenceTrace::Sample> lap;
+    for (float metres = 0; metres < 5000; metres += 10) lap.push_back({.distance = metres, .speed = 240});
+    driving::LiveTrack track = *state.live_track.get();
+    track.references.trace =
+        std::make_shared<const coaching::ReferenceTrace>(*coaching::ReferenceTrace::of_samples(lap, 5000, 1));
+    track.references.brake_points.points = {{.distance = 125}, {.distance = 900}};
+    state.live_track.set(track);
+    frame.distance = 25;
+    for (const auto& [speed, ahead] : {std::pair(230.F, 100.F), {120.F, 875.F}}) {
+        frame.speed = speed;
+        run();
+        EXPECT_EQ(feed<BrakePointData>("brake_point_marker")->distance_m, ahead) << speed;
+    }
+}
+
 TEST_F(Feeds, an_apex_has_no_figures_of_another_car) {
     driving::LiveTrack track = *state.live_track.get();
     track.corners = std::make_shared<const driving::CornerList>(driving::CornerList{

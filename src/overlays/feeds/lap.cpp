@@ -120,9 +120,15 @@ std::optional<CornerApproachData> corner_approach(const Moment& now) {
 }
 
 std::optional<BrakePointData> brake_point_marker(const Moment& now) {
+    constexpr float seen_from = 200;  // m
+    const driving::References& references = now.track.references;
+    const auto best = references.trace ? references.trace->speed_at(now.frame.distance) : std::nullopt;
+    // From the grid, out of the pits or behind a safety car he brakes much later than on his best lap.
+    const bool is_slow = now.frame.speed < 0.8F * best.value_or(0);
     std::optional<float> nearest;
-    for (const database::BrakePointRow& point : now.track.references.brake_points.points) {
+    for (const database::BrakePointRow& point : references.brake_points.points) {
         const auto ahead = metres_to(now, point.distance);
+        if (is_slow && ahead <= seen_from) continue;
         if (ahead && (!nearest || ahead < nearest)) nearest = ahead;
     }
     if (!nearest || now.frame.is_in_pit_lane) return std::nullopt;
