@@ -32,6 +32,7 @@ struct PendingIssue {
     std::optional<std::string> skip_reason;
     bool was_driven_since = false;  // in a later session, for long enough to show it again
     bool is_of_another_setup = false;
+    bool is_left_to_driver = false;  // no file will ever bring it
 };
 constexpr auto description(Of<PendingIssue>) {
     using R = PendingIssue;
@@ -39,7 +40,7 @@ constexpr auto description(Of<PendingIssue>) {
                   field<&R::type>(), field<&R::area>(), field<&R::category>(), field<&R::description>(),
                   field<&R::recommendation>(), field<&R::confidence>(), field<&R::action_json>(),
                   field<&R::was_evaluated>(), field<&R::skip_reason>(), field<&R::was_driven_since>(),
-                  field<&R::is_of_another_setup>());
+                  field<&R::is_of_another_setup>(), field<&R::is_left_to_driver>());
 }
 
 SetupPlanChange change_of(const PendingIssue& issue, const StoredAction& action) {
@@ -67,7 +68,8 @@ struct Draft {
         if (gets_a_file && !issue.was_evaluated) {
             if (!std::ranges::count(awaiting, action->parameter, &SetupPlanChange::parameter))
                 awaiting.push_back(change_of(issue, *action));
-        } else if (kinds.emplace(issue.type, issue.area).second && (gets_a_file || !issue.was_driven_since)) {
+        } else if (kinds.emplace(issue.type, issue.area).second
+                   && ((gets_a_file && !issue.is_left_to_driver) || !issue.was_driven_since)) {
             if (!gets_a_file) issue.skip_reason.reset();
             findings.emplace_back(std::move(issue), std::move(*action));
         }
@@ -116,11 +118,12 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
             i.affected_area, i.category, i.description, i.recommendation, MAX(0, MIN(i.confidence, 255)),
             i.action_json, i.evaluated_at IS NOT NULL, i.last_skip_reason,
             IFNULL(driven.last_at > s.started_at, 0), i.source = 'telemetry' AND i.session_id IN)sql",
-         sessions_on_another_setup, R"sql(
+         sessions_on_another_setup, R"sql(, i.unachievable_at IS NOT NULL
         FROM setup_issues i JOIN sessions s USING (session_id)
         LEFT JOIN driven ON driven.car_model = model AND driven.track_name = s.track_name
             AND driven.game IS s.game
-        WHERE i.applied_at IS NULL AND i.action_json <> '' AND i.unachievable_at IS NULL
+        WHERE i.applied_at IS NULL AND i.action_json <> '' AND (i.unachievable_at IS NULL
+            OR i.last_skip_reason IN ('camber_withheld', 'unsupported_parameter'))
         AND i.superseded_at IS NULL AND)sql",
          issue_rules_are_current, "ORDER BY i.created_at DESC, i.issue_id DESC"}));
     const std::set<CarOnTrack> with_files = writes_files ? TRY(cars_with_files(db)) : std::set<CarOnTrack>();

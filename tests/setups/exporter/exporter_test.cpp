@@ -357,6 +357,26 @@ TEST_F(Orders, advice_on_the_bias_goes_both_ways_from_what_the_car_has) {
                                                                           "brake_bias: 52.00 -> 51.00")));
 }
 
+TEST_F(Orders, the_page_lists_what_no_file_brings_until_a_session_no_longer_shows_it) {
+    seat = seat_of(GameKind::AC, "ks_porsche_911_gt3_r_2016", "ks_silverstone");
+    begin_session();
+    ASSERT_TRUE(run(session_change));
+    file_row(increase(CamberFL), "camber_too_negative");
+    file_row(increase(FrontRideHeight), "ride_height_too_low");
+    ASSERT_TRUE(run(mid_session));
+    const auto planned = [&] { return get_planned_changes(db, Texts(1), 12, true).value(); };
+    const auto plans = planned();
+    std::set<std::string> held_back;
+    for (const auto& change : plans.at(0).changes)
+        held_back.insert(change.parameter + ": " + change.held_back.value_or("-"));
+    EXPECT_THAT(held_back,
+                ElementsAre("camber_f_l: camber_withheld", "front_ride_height: unsupported_parameter"));
+
+    begin_session();
+    for (int lap = 1; lap <= 5; ++lap) drive_lap(lap, 120);
+    EXPECT_THAT(planned(), testing::IsEmpty());
+}
+
 TEST_F(Orders, a_race_that_turns_wet_goes_on_from_the_wet_setup) {
     ASSERT_TRUE(run(race_order(1800)));
     const fs::path wet_file = setups_folder() / "Corvex Race Wet 24C.json";
