@@ -52,8 +52,13 @@ Change change_of(const Sessions& sessions, Lap lap) {
 
 // No evening is like the other, and one lucky lap makes its best. So his ordinary laps have to say the same:
 // most drivers whose pace stays as it is would else soon hear of a trend.
-Improvement::Trend trend_of(const Sessions& sessions) {
+Improvement::Trend trend_of(const Sessions& all) {
     constexpr std::size_t fewest = 5;
+    // A lone lap, in traffic or to look at something, says nothing of his pace.
+    Sessions sessions;
+    std::ranges::copy_if(all, std::back_inserter(sessions),
+                         [](const SessionLapTimes& session) { return session.lap_times.size() > 1; });
+    if (sessions.size() < fewest) sessions = all;
     // s, from the first session to the last
     constexpr double same = 0.3, vague = 0.5, at_worst = 0.4;
     if (sessions.size() < fewest) return insufficient;

@@ -143,6 +143,12 @@ TEST(Improvement, is_told_from_chance) {
         << "so far apart that nobody can say that they are the same";
 }
 
+TEST(Improvement, does_not_end_with_a_lone_lap_in_traffic) {
+    auto sessions = evenings({148, 147.5F, 147.2F, 146.6F, 146.3F});
+    sessions.push_back({.started_at = 5 * a_day, .lap_times = {149.5F}});
+    EXPECT_EQ(improvement_lately(sessions).trend, Improvement::Trend::improving);
+}
+
 TEST(Improvement, counts_evenings_however_often_he_began_anew) {
     const auto begun_every = [](std::int64_t hours) {
         auto sessions = evenings({155, 154, 153, 152, 151, 150});
