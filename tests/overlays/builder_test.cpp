@@ -1129,6 +1129,9 @@ TEST_F(Feeds, a_brake_point_holds_for_who_is_as_fast_as_on_his_best_lap) {
         run();
         EXPECT_EQ(feed<BrakePointData>("brake_point_marker")->distance_m, ahead) << speed;
     }
+    frame.distance = 4800;
+    run();
+    EXPECT_EQ(feed<BrakePointData>("brake_point_marker")->distance_m, 325) << "Forza tells no lap's length";
 }
 
 TEST_F(Feeds, an_apex_has_no_figures_of_another_car) {

@@ -352,7 +352,7 @@ void publish(DrivingState& state, Tick tick) {
                              .laps_to_green = tick.laps_to_green,
                              .end_is_guessed = tick.end_is_guessed,
                              .green_at_ms = tick.green_at_ms,
-                             .track_length_m = tick.track.length_m,
+                             .track_length_m = tick.track.known_length().value_or(0),
                              .fuel_stop = fuel_stop_plan(tick)};
     snapshot.figures.worst_corners = state.track.corners.scores.worst_three();
     state.analyses.publish(tick, snapshot);

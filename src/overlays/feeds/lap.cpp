@@ -26,12 +26,17 @@ std::optional<std::int32_t> best_lap_ms(const Moment& now) {
     return of_session || !stored ? of_session : milliseconds(stored->best_lap_time);
 }
 
+// Where nobody tells it, as long as the best lap was. 0: not known
+float lap_length(const Moment& now) {
+    const auto& best = now.track.references.trace;
+    return now.driving.track_length_m > 0 || !best ? now.driving.track_length_m : best->length();
+}
+
 // Over the finish line where need be. None: it lies behind, and the lap's length is not known.
 std::optional<float> metres_to(const Moment& now, float place) {
-    const float ahead = place - now.frame.distance;
+    const float ahead = place - now.frame.distance, length = lap_length(now);
     if (ahead >= 0) return ahead;
-    return now.driving.track_length_m > 0 && ahead < 0 ? std::optional(ahead + now.driving.track_length_m)
-                                                       : std::nullopt;
+    return length > 0 && ahead < 0 ? std::optional(ahead + length) : std::nullopt;
 }
 
 std::string name_of(const Moment& now, const names::CornerDefinition& corner) {
@@ -66,8 +71,7 @@ std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
 
 void LiveDelta::step(const Moment& now) {
     ms_ = measure(now);
-    const float fraction =
-        now.frame.normalized_position.value_or(now.frame.distance / now.driving.track_length_m);
+    const float fraction = now.frame.normalized_position.value_or(now.frame.distance / lap_length(now));
     if (!ms_ || !(fraction >= 0 && fraction <= 1)) return at_piece_starts_.clear();
     const std::size_t begun = std::min(static_cast<std::size_t>(fraction * pieces) + 1, pieces);
     if (begun + 1 < at_piece_starts_.size()) at_piece_starts_.assign(1, 0);  // a new lap
