@@ -48,20 +48,22 @@ void add_values(SetupPlanChange& change, const SetupSnapshot& newest, const Know
     change.decimals = display.decimals;
 }
 
-// No file has it, so the driver hears of it on track.
-bool is_told_on_track(const SetupPlanChange& change, const Garage& garage) {
+// No file will have it: the driver hears of it on track, or makes it in the garage.
+bool is_left_to_driver(const SetupPlanChange& change, const Garage& garage) {
     const auto action = setup_action_from_json(to_json(change));
-    return action && is_in_car_lever(action->parameter)
-           && !(action->parameter == SetupParameter::BrakeBias && garage.bias_in_file);
+    if (!action) return false;
+    const SetupParameter parameter = action->parameter;
+    if (is_in_car_lever(parameter)) return !(parameter == SetupParameter::BrakeBias && garage.bias_in_file);
+    return is_camber_lever(parameter) || !garage.files(parameter);
 }
 
 void await_only_what_a_file_brings(database::SetupPlan& plan, const Garage& garage) {
     auto& awaiting = plan.awaiting;
-    const auto told = std::stable_partition(
+    const auto his = std::stable_partition(
         awaiting.begin(), awaiting.end(),
-        [&](const SetupPlanChange& change) { return !is_told_on_track(change, garage); });
-    std::move(told, awaiting.end(), std::back_inserter(plan.changes));
-    awaiting.erase(told, awaiting.end());
+        [&](const SetupPlanChange& change) { return !is_left_to_driver(change, garage); });
+    std::move(his, awaiting.end(), std::back_inserter(plan.changes));
+    awaiting.erase(his, awaiting.end());
     plan.awaiting_export = awaiting.size();
 }
 

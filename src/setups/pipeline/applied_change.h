@@ -13,6 +13,9 @@ namespace setups {
 [[nodiscard]] constexpr bool is_garage_lever(SetupParameter parameter) {
     return parameter > SetupParameter::FuelLoad;
 }
+[[nodiscard]] constexpr bool is_camber_lever(SetupParameter parameter) {
+    return parameter >= SetupParameter::CamberFL && parameter <= SetupParameter::CamberRR;
+}
 [[nodiscard]] constexpr bool is_bar_lever(SetupParameter parameter) {
     return parameter == SetupParameter::FrontArb || parameter == SetupParameter::RearArb;
 }

@@ -27,7 +27,7 @@ std::optional<SkipReason> never_applied(const Row& row, const Garage& garage) {
     const SetupParameter parameter = row.action->parameter;
     if (parameter == FuelLoad || (is_pressure_lever(parameter) && !garage.learns_pressures))
         return SkipReason::excluded_parameter;
-    if (parameter >= CamberFL && parameter <= CamberRR) return SkipReason::camber_withheld;
+    if (is_camber_lever(parameter)) return SkipReason::camber_withheld;
     return std::nullopt;
 }
 

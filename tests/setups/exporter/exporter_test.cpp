@@ -363,8 +363,9 @@ TEST_F(Orders, the_page_lists_what_no_file_brings_until_a_session_no_longer_show
     ASSERT_TRUE(run(session_change));
     file_row(increase(CamberFL), "camber_too_negative");
     file_row(increase(FrontRideHeight), "ride_height_too_low");
-    ASSERT_TRUE(run(mid_session));
     const auto planned = [&] { return get_planned_changes(db, Texts(1), 12, true).value(); };
+    EXPECT_EQ(planned().at(0).awaiting_export, 0);
+    ASSERT_TRUE(run(mid_session));
     const auto plans = planned();
     std::set<std::string> held_back;
     for (const auto& change : plans.at(0).changes)
