@@ -176,6 +176,7 @@ void DriverHistory::celebrate(LapResult& lap, const Texts& texts, Lines& lines) 
     if (is_from_grid && lap.frame->session.is_race() && lap.notes.is_valid) from_grid_ = time;
     if (!lap.may_be_best || !lap.best_before || time >= lap.best_before->best_lap_time) return;
     log_info("[DRIVER_HISTORY] New PB recorded at {}", lap.track.text);
+    if (lap.frame->is_wet()) return;  // only the best of the wet laps, and in the dry he may have been faster
     const double best = lap.best_before->best_lap_time, before = std::min(best, from_grid_.value_or(best));
     if (time < before) lap.celebrated |= celebrate_best(time, before, texts, lines);
 }

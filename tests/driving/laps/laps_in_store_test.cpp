@@ -711,6 +711,20 @@ TEST_F(BestLaps, are_none_on_which_the_rain_began) {
     EXPECT_EQ(drive_lap_on(2, {32'000, 32'000, 30'000}), (Bests{{90.0, false}, {99.0, true}}));
 }
 
+// Some games tell of the rain alone, and not of the road.
+TEST_F(BestLaps, are_not_celebrated_in_the_rain) {
+    frame.session.rain_level = 0.6F;
+    for (const int sector_ms : {36'000, 35'000, 33'000}) {
+        spoken();
+        clock.advance(std::chrono::minutes(5));
+        drive_lap({sector_ms, sector_ms, sector_ms});
+        drive(0.1);
+        for (const std::string& line : spoken()) EXPECT_FALSE(line.starts_with("pb ")) << line;
+    }
+    EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests ORDER BY is_wet"),
+              (std::vector{90.0, 99.0}));
+}
+
 TEST_F(BestLaps, are_compared_again_once_it_is_dry) {
     const auto drive_on = [&](int grip) {
         frame.session.track_grip = grip;

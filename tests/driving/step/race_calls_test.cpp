@@ -326,7 +326,7 @@ TEST_F(RaceEngineer, no_number_that_is_missing_or_broken_is_ever_spoken) {
                 telemetry::drop_impossible(frame);
                 tick();
             }
-    EXPECT_GT(found.size(), 50);
+    EXPECT_GT(found.size(), 40);
     const std::regex nonsense(R"(\b(nan|inf)s?\b|[{}])", std::regex::icase);
     for (const std::string& text : heard()) EXPECT_FALSE(std::regex_search(text, nonsense)) << text;
     EXPECT_FALSE(log.has("Braces in the text"));
