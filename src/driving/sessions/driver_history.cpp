@@ -35,12 +35,11 @@ int familiarity(std::int32_t laps, std::int32_t sessions, bool is_new_layout) {
 
 bool drives_evenly(Database& db, const DriverHistory::Session& session) {
     // The newest of them that has laps: this one has none yet, and some are left without any.
-    constexpr int sessions = 5, enough_laps = 5;
+    constexpr int sessions = 5;
     const auto lately =
         get_consistency_trend(db, session.track, session.car, sessions, session.game, session.layout);
     if (lately && lately->empty()) return true;  // he is new to this car, and nothing speaks against him
-    return lately && lately->front().valid_lap_count >= enough_laps
-           && lately->front().lap_time_cv < even_laps_deviate;
+    return lately && lately->front().lap_time_cv < even_laps_deviate;
 }
 
 std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }

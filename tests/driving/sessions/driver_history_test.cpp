@@ -25,9 +25,9 @@ TEST_F(VisitOfTrack, another_layout_has_still_to_be_learned) {
 TEST_F(VisitOfTrack, who_drove_evenly_last_time_is_known_for_it) {
     const names::TrackName track{"spa"};
     const names::CarName car{"car"};
-    const auto drives_evenly = [&](double apart) {
+    const auto drives_evenly = [&](double apart, int laps = 6) {
         const auto session = create_session(db, {.track = track, .car = car, .game = "acc"}).value();
-        for (int lap = 0; lap < 6; ++lap)
+        for (int lap = 0; lap < laps; ++lap)
             EXPECT_TRUE(
                 db.run("INSERT INTO laps (session_id, lap_number, lap_time, is_valid) "
                        "VALUES (?1, ?2, ?3, 1)",
@@ -40,6 +40,8 @@ TEST_F(VisitOfTrack, who_drove_evenly_last_time_is_known_for_it) {
     };
     EXPECT_TRUE(drives_evenly(0.4));
     EXPECT_FALSE(drives_evenly(4));
+    EXPECT_TRUE(drives_evenly(0.4, 3)) << "three laps a day";
+    EXPECT_FALSE(drives_evenly(4, 3));
     const driving::DriverHistory::Session in_a_new_car{
         .track = track, .car = names::CarName{"another"}, .game = "acc"};
     EXPECT_TRUE(driving::DriverHistory().begin(db, in_a_new_car).drives_evenly);
