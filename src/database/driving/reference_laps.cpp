@@ -52,18 +52,6 @@ Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const Refere
     return laps;
 }
 
-Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, const TrackName& track,
-                                                               const CarName& car, std::int64_t lap_id) {
-    return db.first_row<std::int64_t>(
-        {"SELECT l.lap_id FROM sessions s JOIN laps l USING (session_id)",
-         "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name)", in_list_2,
-         "AND l.lap_id <> ?3 AND l.track_layout IS (SELECT track_layout FROM laps WHERE lap_id = ?3) AND",
-         is_good_lap,
-         "AND IFNULL(s.game = (SELECT game FROM sessions JOIN laps USING (session_id) WHERE lap_id = ?3), 1)",
-         "ORDER BY l.lap_time LIMIT 1"},
-        track.text, TRY(names_of_car(db, car.display_name())), lap_id);
-}
-
 Result<std::optional<TracedLap>> latest_traced_lap(Database& db) {
     return db.first_row<TracedLap>(
         "SELECT l.lap_id, s.track_name, IFNULL(l.car_name, s.car_name) "

@@ -31,10 +31,6 @@ Result<std::vector<ReferenceLap>> find_reference_laps(Database& db, const Refere
 
 // ---- by the names as they are stored ----------------------------------------------------------------------
 
-// The fastest one on the layout and in the game of that lap.
-Result<std::optional<std::int64_t>> best_other_lap_same_layout(Database& db, const TrackName& track,
-                                                               const CarName& car, std::int64_t lap_id);
-
 struct TracedLap {
     std::int64_t lap_id = 0;
     std::string track_name;

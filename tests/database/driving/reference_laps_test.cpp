@@ -9,7 +9,6 @@
 using namespace database;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using testing::Optional;
 
 namespace {
 
@@ -54,16 +53,11 @@ TEST_F(ReferenceLaps, are_clean_recorded_laps_of_the_same_kind) {
     EXPECT_THAT(times({}), IsEmpty());
 }
 
-TEST_F(ReferenceLaps, the_best_other_one) {
-    const CarName car{"Porsche 911 GT3 R #91"};
+TEST_F(ReferenceLaps, the_latest_one_that_was_recorded) {
     start({});
-    const std::int64_t best = drive({.time = 100}), traced = drive({.time = 101, .samples = 1});
-    drive({.time = 90, .layout = "short"});
-    const std::int64_t open = drive({.time = 0, .samples = 1});
+    const std::int64_t traced = drive({.time = 101, .samples = 1});
+    drive({.time = 100});
     drive({.time = 99, .excluded = "afk", .samples = 1});
-    EXPECT_THAT(best_other_lap_same_layout(db, {"spa"}, car, open), Optional(Optional(best)));
-    EXPECT_THAT(best_other_lap_same_layout(db, {"spa"}, car, best), Optional(Optional(traced)));
-    EXPECT_THAT(best_other_lap_same_layout(db, {"monza"}, car, best), Optional(std::nullopt));
     EXPECT_EQ(latest_traced_lap(db).value().value().lap_id, traced);
 }
 

@@ -113,7 +113,7 @@ TEST_F(Reports, a_lap_is_measured_against_the_best_other_one_with_samples) {
     ASSERT_TRUE(update_personal_best(db, {spa, porsche, best, 99}));
     EXPECT_EQ(reference_of(best), 0);
     const auto second = drive({.time = 100, .samples = 12}),
-               wet = drive({.time = 110, .rain = 2, .samples = 12});
+               wet = drive({.time = 99.5, .rain = 2, .samples = 12});
     start({.game = "lmu"});
     EXPECT_EQ(reference_of(best), second) << "whatever game is driven now";
     EXPECT_EQ(reference_of(second), best);
