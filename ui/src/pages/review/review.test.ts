@@ -5,7 +5,7 @@ import { play } from "../../bridge/recorded";
 import { ownSamples } from "../../parts/along";
 import { cornerName, secondsOf } from "../../parts/figures";
 import { texts } from "../../state/texts.svelte";
-import { against, allCorners, bestPasses, byCause, compared, cornersByLoss, type Delta, stretches } from "./lap/compared";
+import { against, allCorners, bestPasses, byCause, compared, cornersByLoss, type Delta, stretches, wasLostOnEntry } from "./lap/compared";
 import { topicOf } from "./progress/topic";
 import { adviceFor, coachedCorner, cornerSaid, cornersOf, type Report, spreadOf, usualLoss } from "./session/report";
 
@@ -82,7 +82,9 @@ test.each([
     at(0, 0, speeds[0], 200), at(250, 0.3), at(300, 0.9, speeds[1], 90), at(350, 1.5), at(400, 1.7, speeds[2], 90), at(450, 2.2),
     at(800, 2.3, speeds[3], 150), at(1100, 2.4),
   ];
-  expect(byCause({ points } as Delta, corners).map((piece) => Number(piece.lost.toFixed(3)))).toEqual(lost);
+  const pieces = byCause({ points } as Delta, corners);
+  expect(pieces.map((piece) => Number(piece.lost.toFixed(3)))).toEqual(lost);
+  expect(wasLostOnEntry(pieces[0]!)).toBe(false); // but behind its apex, wherever it was paid for
 });
 
 test("a mistake that the best lap has, too, still costs against a better pass through the corner", () => {

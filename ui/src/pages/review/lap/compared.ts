@@ -180,9 +180,9 @@ export function byCause(delta: Delta, corners: CornerName[]): Piece[] {
   let cause: Piece | undefined;
   let behind = 0;
   return stretches(delta, corners).map((piece) => {
-    const { from, to, lost, lostOnEntry } = piece;
+    const { from, to, lost } = piece;
     if (cause && behind < most && lost > 0 && wasLostOnEntry(piece) && isSlow(from)) {
-      Object.assign(cause, { to, lost: cause.lost + lost, lostOnEntry: cause.lostOnEntry + lostOnEntry });
+      Object.assign(cause, { to, lost: cause.lost + lost });
       ++behind;
       return { ...piece, lost: 0, lostOnEntry: 0 };
     }
