@@ -69,17 +69,18 @@ constexpr std::array rows{
 
 std::string converted(double value, Measure measure) {
     switch (measure) {
-        case Measure::temperature: return fmt::format("{:.0f}", value * 1.8 + 32);
-        case Measure::difference: return fmt::format("{:.0f}", value * 1.8);
+        case Measure::temperature: return fmt::format("{:.0f}", in_fahrenheit(value));
+        case Measure::difference: return fmt::format("{:.0f}", in_fahrenheit_degrees(value));
         case Measure::speed: return fmt::format("{:.0f}", std::max(value / 1.609344, 1.0));
         case Measure::distance: {
             const double yards = value * 1.0936;
             return fmt::format("{:.0f}", yards < 100 ? yards : std::round(yards / 10) * 10);
         }
-        case Measure::refuelling: return fmt::format("{:.0f}", std::ceil(value / 3.785));  // never too little
+        case Measure::refuelling:
+            return fmt::format("{:.0f}", std::ceil(in_gallons(value)));  // never too little
         case Measure::fuel: break;
     }
-    const double gallons = value / 3.785;
+    const double gallons = in_gallons(value);
     return fmt::format("{:.{}f}", gallons, gallons < 1 ? 2 : 1);
 }
 

@@ -69,9 +69,14 @@ void await_only_what_a_file_brings(database::SetupPlan& plan, const Garage& gara
 
 }
 
+bool holds_for_any_setup(std::string_view parameter) {
+    const auto found = std::ranges::find(levers, parameter, &Lever::json);
+    return found != levers.end() && !is_garage_lever(static_cast<SetupParameter>(found - levers.begin()));
+}
+
 Result<std::vector<database::SetupPlan>> get_planned_changes(database::Database& db, const Texts& texts,
                                                              std::size_t most_changes, bool writes_files) {
-    auto plans = TRY(database::get_setup_plans(db, texts, most_changes, writes_files));
+    auto plans = TRY(database::get_setup_plans(db, texts, most_changes, writes_files, holds_for_any_setup));
     for (database::SetupPlan& plan : plans) {
         const auto game = names::game_id_from_str(plan.game);
         if (!game || plan.mode != "export") continue;

@@ -321,6 +321,14 @@ TEST_F(Feeds, after_the_flag_a_car_keeps_the_place_in_which_it_finished) {
 }
 
 struct Result : Feeds {
+    // Two seconds apart, and nobody is home.
+    void race(std::int32_t drivers) {
+        for (std::int32_t id = 1; id <= drivers; ++id) {
+            add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
+            cars().back().has_finished = false;
+        }
+        run();
+    }
     // Who has left is in no list of the game any more, and the others move up.
     void leave(std::int32_t id) {
         std::erase_if(cars(), [&](const Car& car) { return car.id == id; });
@@ -343,11 +351,7 @@ struct Result : Feeds {
 };
 
 TEST_F(Result, keeps_who_is_home_also_when_he_has_left) {
-    for (const std::int32_t id : {1, 2, 3, 4}) {
-        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
-        cars().back().has_finished = false;
-    }
-    run();
+    race(4);
     cross_line(1);
     run(61);  // two seconds
     cross_line(2);
@@ -379,11 +383,7 @@ TEST_F(Result, keeps_who_is_home_also_when_he_has_left) {
 }
 
 TEST_F(Result, has_a_winner_once_who_leaves_and_comes_back) {
-    for (const std::int32_t id : {1, 2, 3}) {
-        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
-        cars().back().has_finished = false;
-    }
-    run();
+    race(3);
     cross_line(1);
     run(100);
     leave(1);
@@ -400,11 +400,7 @@ TEST_F(Result, has_a_winner_once_who_leaves_and_comes_back) {
 }
 
 TEST_F(Result, has_the_games_gaps_when_somebody_has_paused_behind_the_winner) {
-    for (const std::int32_t id : {1, 2}) {
-        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
-        cars().back().has_finished = false;
-    }
-    run();
+    race(2);
     cross_line(1);
     run(30);
     clock.advance(std::chrono::minutes(1));
@@ -415,11 +411,7 @@ TEST_F(Result, has_the_games_gaps_when_somebody_has_paused_behind_the_winner) {
 }
 
 TEST_F(Result, takes_a_team_mate_in_the_winners_car_for_no_other_finisher) {
-    for (const std::int32_t id : {1, 2}) {
-        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
-        cars().back().has_finished = false;
-    }
-    run();
+    race(2);
     cross_line(1);
     run(100);
     cars()[0].name = "Team-mate";
@@ -478,11 +470,7 @@ TEST_F(Result, has_whom_the_stewards_have_disqualified_last_also_when_he_has_lef
 }
 
 TEST_F(Result, counts_passes_for_places_behind_a_winner_who_has_left) {
-    for (const std::int32_t id : {1, 2, 3, 4}) {
-        add_car(id, id).delta_to_leader_ms = 2000 * (id - 1);
-        cars().back().has_finished = false;
-    }
-    run();
+    race(4);
     cross_line(1);
     run(100);
     leave(1);

@@ -1,6 +1,7 @@
 #include "ai_coach/answers/prompts.h"
 
 #include "base/assets.h"
+#include "base/imperial_units.h"
 #include "base/text.h"
 #include "names/languages.h"
 
@@ -193,11 +194,11 @@ std::string lap_seconds_or_dash(float seconds) {
 }
 
 float his_fuel(const SessionSummary& session, float litres) {
-    return session.is_in_imperial_units ? litres / 3.785F : litres;
+    return session.is_in_imperial_units ? static_cast<float>(in_gallons(litres)) : litres;
 }
 
 float his_degrees(const SessionSummary& session, float celsius) {
-    return session.is_in_imperial_units ? celsius * 1.8F + 32 : celsius;
+    return session.is_in_imperial_units ? static_cast<float>(in_fahrenheit(celsius)) : celsius;
 }
 
 std::optional<float> average_of_valid_readings(const std::optional<std::array<float, 4>>& pressures) {

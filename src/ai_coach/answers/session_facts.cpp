@@ -20,6 +20,7 @@
 #include "driving/seen_from_outside.h"
 #include "driving/sessions/improvement.h"
 #include "settings/settings.h"
+#include "setups/planned_changes.h"
 #include "telemetry/game_connection.h"
 
 #include <fmt/chrono.h>
@@ -203,8 +204,9 @@ bool in_imperial_units(const FactSources& from) {
 
 Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
     constexpr std::size_t most_changes = 12;
-    const auto plans = get_setup_plans(*stored.reader.lock(), from.texts, most_changes,
-                                       from.settings()->setup_engineer.auto_apply_enabled);
+    const auto plans =
+        get_setup_plans(*stored.reader.lock(), from.texts, most_changes,
+                        from.settings()->setup_engineer.auto_apply_enabled, setups::holds_for_any_setup);
     std::vector<database::SetupPlanChange> waiting;
     for (const auto& plan : plans.value_or(std::vector<database::SetupPlan>()))
         if (plan.car_name == stored.car.text && plan.track_name == stored.track.text

@@ -182,7 +182,8 @@ std::optional<CoachingMessage> line_before(LoopState& loop, const LoopTick& tick
 
     const std::optional<int> gear = gear_to_call(tick, corner);
     const LoopFocus* focus = focus_to_coach(loop, tick, corner, lap_epoch);
-    if (focus && is_bolder(focus->advice().action) && has_lost_grip_since(loop, corner)) focus = nullptr;
+    if (focus && row_of(focus->advice().action).is_bolder && has_lost_grip_since(loop, corner))
+        focus = nullptr;
     const bool rests = focus
                        && (has_to_rest(loop, focus->advice(), lap_epoch, tick) || is_too_small(*focus, tick)
                            || was_just_told(tick, corner, focus->advice(), lap_epoch));

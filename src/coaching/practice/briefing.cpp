@@ -3,7 +3,6 @@
 #include "coaching/segments/action_table.h"
 
 #include <algorithm>
-#include <array>
 
 namespace coaching {
 
@@ -56,7 +55,7 @@ void brief(LoopState& loop, const LoopTick& tick) {
         if (!text.empty()) text += ' ';
         text += texts.translate(opening, lesson.values);
         // He may have learned it since, or be somebody else: only what he does today can ask for it.
-        if (is_bolder(lesson.advice.action)) continue;
+        if (row_of(lesson.advice.action).is_bolder) continue;
         told.push_back(counted_as(lesson.advice));
         text += ' ' + strip_corner_prefix(lesson.text, lesson.corner->segment.name);
     }
@@ -81,7 +80,7 @@ void seed(LoopState& loop, const LoopTick& tick) {
         corner.focus = open_focus(lesson.cause, lesson.loss_s, tick.frame.lap_number, loop.clock);
         corner.focus->values = std::move(lesson.values);
         corner.focus->from_history = loop.replan = true;
-        corner.active = !is_bolder(lesson.advice.action);
+        corner.active = !row_of(lesson.advice.action).is_bolder;
         corner.causes_lately.assign(2, {lesson.advice});  // it has shown often enough
         loop.run.lap_plans.clear();
         if (tick.queue.segment_loop.explains_why)
@@ -90,13 +89,6 @@ void seed(LoopState& loop, const LoopTick& tick) {
     count_foci(loop, tick);  // the greeting, which comes before any plan, then names no other aim
 }
 
-}
-
-bool is_bolder(LoopAction action) {
-    using enum LoopAction;
-    constexpr std::array all{brake_later,      carry_speed,    release_earlier,
-                             throttle_earlier, lift_not_brake, no_lift_mid_corner};
-    return std::ranges::count(all, action) > 0;
 }
 
 void open_with_last_session(LoopState& loop, const LoopTick& tick) {

@@ -89,10 +89,7 @@ struct LoopState {
 void close_focus(LoopState& loop, const LoopTick& tick, const CornerRecord& corner, const LoopFocus& focus,
                  Outcome outcome);
 
-// briefing.cpp
-// Who makes no such mistake, or has less grip than on the lap that it is taken from, would leave the road.
-[[nodiscard]] bool is_bolder(LoopAction action);
-// The two corners that cost the most last time
+// briefing.cpp: the two corners that cost the most last time
 void open_with_last_session(LoopState& loop, const LoopTick& tick);
 
 // passes.cpp

@@ -15,11 +15,13 @@ using enum ActionPhase;
 using enum FaultKind;
 using enum WetRule;
 
+constexpr bool bolder = true;
+
 constexpr std::array<ActionRow, loop_actions> rows{{
-    {"carry_speed", 3, "level3_apex", apex, ""},
+    {"carry_speed", 3, "level3_apex", apex, "", {}, fine, bolder},
     {"brake_earlier", 1, "brake_analysis", braking, "", braked_late},
-    {"brake_later", 1, "brake_analysis", braking, ""},
-    {"release_earlier", 1, "brake_analysis", braking, ""},
+    {"brake_later", 1, "brake_analysis", braking, "", {}, fine, bolder},
+    {"release_earlier", 1, "brake_analysis", braking, "", {}, fine, bolder},
     {"brake_into_turn_in", 1, "basic_technique", braking, "worse_dead_zone", {}, pedal},
     {"brake_before_lock", 2, "level2_trail_braking", braking, "worse_brake_turned_in", {}, pedal},
     {"brake_then_turn", 2, "level2_trail_braking", braking, "worse_brake_and_turn"},
@@ -31,13 +33,13 @@ constexpr std::array<ActionRow, loop_actions> rows{{
     {"gear_lower", 2, "level2_gears", apex, "worse_too_slow_gear"},
     {"gear_higher", 2, "level2_gears", apex, ""},
     {"upshift_sooner", 2, "level2_gears", exit, "worse_late_upshift"},
-    {"no_lift_mid_corner", 2, "level2_lift_off", apex, "worse_lifted_mid_corner", lifted, slide},
+    {"no_lift_mid_corner", 2, "level2_lift_off", apex, "worse_lifted_mid_corner", lifted, slide, bolder},
     {"lift_gently", 2, "level2_lift_off", apex, "worse_snap_lift", lifted, slide},
     {"throttle_progressive", 1, "basic_technique", exit, "worse_throttle_spike", early_throttle},
     {"part_throttle_till_straight", 2, "level2_throttle", exit, "worse_wheelspin"},
     {"throttle_one_press", 2, "level2_throttle", exit, "worse_jerky_throttle"},
     {"full_throttle_sooner", 1, "basic_technique", exit, "worse_hesitated", slow_exit},
-    {"throttle_earlier", 2, "level2_throttle", exit, "worse_throttle_late", slow_exit},
+    {"throttle_earlier", 2, "level2_throttle", exit, "worse_throttle_late", slow_exit, fine, bolder},
     {"no_steer_on_power", 2, "level2_throttle", exit, "worse_steer_on_power", early_throttle, pedal},
     {"unwind_on_throttle", 2, "level2_throttle", exit, "worse_held_lock", {}, pedal},
     {"one_steering_input", 2, "level2_steering", entry, "worse_steering_corrections", corrections},
@@ -50,7 +52,7 @@ constexpr std::array<ActionRow, loop_actions> rows{{
     {"kerb_more_exit", 2, "level2_curb_usage", exit, "worse_kerb_skipped"},
     {"line_wider_exit", 3, "level3_racing_line", exit, "worse_tight_exit", slow_exit},
     {"line_wider_entry", 3, "level3_racing_line", entry, "", missed_apex},
-    {"lift_not_brake", 2, "level2_coasting", braking, "worse_braked_for_lift", {}, pedal},
+    {"lift_not_brake", 2, "level2_coasting", braking, "worse_braked_for_lift", {}, pedal, bolder},
     {"apex_gear", 2, "level2_gears", apex, "worse_apex_gear"},
     {"line_tighter_apex", 3, "level3_racing_line", apex, "worse_wide_apex", missed_apex},
     {"line_further_entry", 3, "level3_racing_line", entry, "worse_line_entry", missed_apex},

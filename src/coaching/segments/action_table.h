@@ -28,6 +28,9 @@ struct ActionRow {
     std::string_view worse;          // "loop.feedback." and this says that it went wrong again; may be empty
     std::optional<FaultKind> cures;  // as a link in a chain of faults
     WetRule wet = WetRule::fine;
+    // Who makes no such mistake, or has less grip than on the lap that it is taken from, would leave the
+    // road.
+    bool is_bolder = false;
 };
 [[nodiscard]] std::span<const ActionRow> action_rows();  // by LoopAction
 [[nodiscard]] inline const ActionRow& row_of(LoopAction action) {

@@ -98,11 +98,12 @@ void BestSegments::merge(const BestSegments& other) {
 
 double SegmentResult::loss_s() const {
     const auto& pickup = lap->observation.throttle_pickup;
-    if (!pickup || pickup->distance_m <= segment.end_m) return delta_s() + lost_behind_s;
+    const double lost = delta_s() + lost_behind_s;
+    if (!pickup || pickup->distance_m <= segment.end_m) return lost;
     const auto onward_s = [](const DrivenSegment& pass) {
         return pass.boundaries.way_out_s - pass.boundaries.end_s;
     };
-    return delta_s() + lost_behind_s + std::max(onward_s(*lap) - onward_s(*reference), 0.0);
+    return lost + std::max(onward_s(*lap) - onward_s(*reference), 0.0);
 }
 
 void segment_line_offsets(SegmentResult& result) {

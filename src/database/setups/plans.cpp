@@ -48,15 +48,10 @@ SetupPlanChange change_of(const PendingIssue& issue, const StoredAction& action)
             issue.recommendation, issue.confidence, issue.category,   issue.skip_reason};
 }
 
-// What was found on another setup changes ours only where he drives both alike.
-bool comes_with_a_file(const PendingIssue& issue, std::string_view parameter) {
-    return !issue.is_of_another_setup || parameter == "tc_level" || parameter == "abs_level"
-           || parameter == "brake_bias" || parameter.starts_with("tire_pressure_");
-}
-
 // Of one car on one track.
 struct Draft {
     bool gets_a_file;
+    HoldsForAnySetup holds_for_any;
     std::vector<std::pair<PendingIssue, StoredAction>> findings = {};
     std::vector<SetupPlanChange> awaiting = {};
     std::set<std::pair<std::string, std::string>> kinds = {};
@@ -64,7 +59,8 @@ struct Draft {
     // The newest first: each lap words a finding anew, and only its latest figures hold.
     void add(PendingIssue issue) {
         auto action = from_json<StoredAction>(issue.action_json);
-        if (!action || (gets_a_file && !comes_with_a_file(issue, action->parameter))) return;
+        if (!action || (gets_a_file && issue.is_of_another_setup && !holds_for_any(action->parameter)))
+            return;
         if (gets_a_file && !issue.was_evaluated) {
             if (!std::ranges::count(awaiting, action->parameter, &SetupPlanChange::parameter))
                 awaiting.push_back(change_of(issue, *action));
@@ -107,7 +103,7 @@ Result<std::set<CarOnTrack>> cars_with_files(Database& db) {
 }
 
 Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts, std::size_t most_changes,
-                                               bool writes_files) {
+                                               bool writes_files, HoldsForAnySetup holds_for_any) {
     auto issues = TRY(db.rows<PendingIssue>(
         {"WITH driven AS (SELECT", model_of_session, R"sql(
                 AS car_model, track_name, game, MAX(started_at) AS last_at FROM sessions s
@@ -131,7 +127,7 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
     for (PendingIssue& issue : issues) {
         const CarOnTrack of{issue.car_model, issue.track, issue.game};
         const bool gets_a_file = names::is_setup_export_game(issue.game) && with_files.contains(of);
-        drafts.try_emplace(of, Draft{gets_a_file}).first->second.add(std::move(issue));
+        drafts.try_emplace(of, Draft{gets_a_file, holds_for_any}).first->second.add(std::move(issue));
     }
 
     std::vector<SetupPlan> plans;

@@ -43,8 +43,11 @@ constexpr auto description(Of<SetupPlan>) {
                   field<&R::last_driven_at>(), field<&R::awaiting>());
 }
 
+// Whether what was found on another setup changes ours, too. `parameter`: as in SetupPlanChange
+using HoldsForAnySetup = bool (*)(std::string_view parameter);
+
 // Those with the most changes first. `writes_files`: the driver has not switched the setup files off.
 Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts, std::size_t most_changes,
-                                               bool writes_files);
+                                               bool writes_files, HoldsForAnySetup holds_for_any);
 
 }

@@ -7,6 +7,8 @@
 #include "setups/garages/garage.h"
 #include "setups/log_target.h"
 
+#include <functional>
+
 namespace setups {
 namespace {
 
@@ -26,15 +28,17 @@ Result<std::string> text_of(const fs::path& file) {
     return platform::read_file(file).map_error(about(file, "IO error for"));
 }
 
+using IsWanted = std::function<bool(const fs::path&)>;
+
 // The newest first
-template <class Wanted>
-std::vector<fs::path> setup_files(const Garage& garage, const std::vector<fs::path>& folders, Wanted wanted) {
+std::vector<fs::path> setup_files(const Garage& garage, const std::vector<fs::path>& folders,
+                                  const IsWanted& is_wanted) {
     const std::string ending = fmt::format(".{}", garage.extension);
     std::vector<std::pair<fs::file_time_type, fs::path>> dated;
     std::error_code ignored;
     for (const fs::path& folder : folders)
         for (const fs::path& file : regular_files_in(folder, ignored))
-            if (equal_ignoring_ascii_case(file.extension().string(), ending) && wanted(file))
+            if (equal_ignoring_ascii_case(file.extension().string(), ending) && is_wanted(file))
                 dated.emplace_back(fs::last_write_time(file, ignored), file);
     std::ranges::sort(dated, std::greater());
     std::vector<fs::path> files;
@@ -56,27 +60,22 @@ bool is_named_for_rain(const fs::path& file) {
                                [&](std::string_view word) { return std::ranges::count(rain, word) > 0; });
 }
 
-struct AnyFile {
-    bool operator()(const fs::path&) const { return true; }
-};
-
-template <class Wanted = AnyFile>
+// `is_wanted`: none: any will do.
 std::optional<fs::path> newest_of_car(std::vector<fs::path> files, const Garage& garage,
                                       const ExportPlace& place, const LmuCar& lmu, bool wet,
-                                      Wanted is_wanted = {}) {
+                                      const IsWanted& is_wanted = {}) {
     std::ranges::stable_partition(files,
                                   [&](const fs::path& file) { return is_named_for_rain(file) == wet; });
     for (const fs::path& file : files) {
         const Result<bool> fits = garage.is_of_car(file, place, lmu);
-        if (fits.value_or(false) && is_wanted(file)) return file;
+        if (fits.value_or(false) && (!is_wanted || is_wanted(file))) return file;
         if (!fits) setup_log.info("[SETUP] Passing over a template: {}", fits.error().text);
     }
     return std::nullopt;
 }
 
-template <class Wanted = AnyFile>
 std::optional<fs::path> find_template(const ExportPlace& place, const LmuCar& lmu, bool wet,
-                                      Wanted is_wanted = {}) {
+                                      const IsWanted& is_wanted = {}) {
     const Garage* garage = garage_of(place.game);
     const auto folder = export_folder(place);
     if (!folder || !garage->is_of_car) return std::nullopt;

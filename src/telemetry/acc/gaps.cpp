@@ -153,12 +153,10 @@ PlayerGaps GapMeter::measure_race(Ranking& ranking, const Runner* player,
         return tracker_.gap_checked(car.car->car_index, other.car->car_index, estimate, clock)
             .value_or(estimate);
     };
-    // Their times behind the leader are those of different moments, in which he gains on a slower class.
     const auto to_front = [&](const Runner& runner) -> std::optional<std::int32_t> {
         const Runner* front = ranking.at(runner.position - 1);
         if (!front || !is_on_track(*front) || !is_on_track(runner)) return std::nullopt;
-        const auto gap = tracker_.gap(runner.car->car_index, front->car->car_index, clock);
-        return gap > 0.0F ? std::optional(whole_milliseconds(*gap)) : std::nullopt;
+        return tracker_.gap_to_front_ms(runner.car->car_index, front->car->car_index, clock);
     };
 
     PlayerGaps gaps;

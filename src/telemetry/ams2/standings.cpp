@@ -95,13 +95,11 @@ std::optional<float> Standings::gap(const Car* behind, const Car* ahead, double 
     return seconds_of(std::fabs(behind->lap_fraction - ahead->lap_fraction));
 }
 
-// Their times behind the leader are those of different moments, in which he gains on a slower class.
 std::optional<std::int32_t> Standings::gap_to_front(const Car& car, const Car* front, Fields page,
                                                     double clock) const {
     const auto is_in_pits = [&](const Car& each) { return page[page::pit_modes][each.index] != no_pit; };
     if (!front || is_in_pits(car) || is_in_pits(*front)) return std::nullopt;
-    const auto measured = tracker_.gap(car.id(), front->id(), clock);
-    return measured > 0.0F ? std::optional(whole_milliseconds(*measured)) : std::nullopt;
+    return tracker_.gap_to_front_ms(car.id(), front->id(), clock);
 }
 
 std::optional<std::int32_t> Standings::delta_to_leader(const Car& car, const Car* leader, double clock,

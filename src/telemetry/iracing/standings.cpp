@@ -179,7 +179,6 @@ void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder&
         if (measured) return std::max(*measured, 0.0F);
         return order.has_old_time(scene.cars, car) ? 0 : behind_leader(scene, car, leader);
     };
-    // Their times behind the leader are those of different moments, in which he gains on a slower class.
     const auto to_front = [&](const OpponentData& car) -> std::optional<std::int32_t> {
         const std::int32_t place = car.race_position.value_or(0) - 1;
         const auto front = place == standings.player_position ? own : at(place);
@@ -187,9 +186,8 @@ void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder&
         if (!front || scene.cars.is_on_pit_road[*front] || scene.cars.is_on_pit_road[index]
             || order.has_finished(index))
             return std::nullopt;
-        const auto gap =
-            passings.gap(static_cast<std::uint16_t>(index), static_cast<std::uint16_t>(*front), now);
-        return gap > 0.0F ? std::optional(whole_milliseconds(*gap)) : std::nullopt;
+        return passings.gap_to_front_ms(static_cast<std::uint16_t>(index), static_cast<std::uint16_t>(*front),
+                                        now);
     };
     for (OpponentData& car : standings.opponents) {
         car.delta_to_leader_ms = driven_milliseconds(time_of(static_cast<std::size_t>(car.id)));

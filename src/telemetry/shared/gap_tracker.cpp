@@ -1,5 +1,7 @@
 #include "telemetry/shared/gap_tracker.h"
 
+#include "telemetry/shared/units.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -81,6 +83,12 @@ std::optional<float> GapTracker::gap(std::uint16_t a, std::uint16_t b, double no
         if (gap != 0) return static_cast<float>(gap);
     }
     return std::nullopt;
+}
+
+std::optional<std::int32_t> GapTracker::gap_to_front_ms(std::uint16_t car, std::uint16_t front,
+                                                        double now) const {
+    const auto behind = gap(car, front, now);
+    return behind > 0.0F ? std::optional(whole_milliseconds(*behind)) : std::nullopt;
 }
 
 std::optional<float> GapTracker::gap_checked(std::uint16_t a, std::uint16_t b, float hint, double now) const {

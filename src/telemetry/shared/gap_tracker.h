@@ -18,6 +18,10 @@ public:
     // None when its sign contradicts the hint; a hint of 0 knows nothing.
     [[nodiscard]] std::optional<float> gap_checked(std::uint16_t a, std::uint16_t b, float hint,
                                                    double now) const;
+    // ms. The difference of two gaps to the leader is none: they are measured at different moments, in which
+    // he gains on a slower class.
+    [[nodiscard]] std::optional<std::int32_t> gap_to_front_ms(std::uint16_t car, std::uint16_t front,
+                                                              double now) const;
     void reset() { *this = {}; }
 
 private:

@@ -9,6 +9,7 @@
 #include "setups/history/fold.h"
 #include "setups/history/merged.h"
 #include "setups/issues/lever_history.h"
+#include "setups/planned_changes.h"
 #include "simulator/floats.h"
 
 #include <gmock/gmock.h>
@@ -186,7 +187,7 @@ protected:
         return file(in, setup_action_to_json(action), confidence, std::move(description), std::move(type));
     }
     std::vector<database::SetupPlan> plans(bool writes_files = true) {
-        return get_setup_plans(db, texts, 2, writes_files).value();
+        return get_setup_plans(db, texts, 2, writes_files, holds_for_any_setup).value();
     }
 
     names::CarName car{"porsche_992_gt3_r"};
