@@ -71,11 +71,15 @@ const std::vector<Contraction>& contractions() {
 // In every list the first that fits wins.
 struct Table {
     Phrases question_words, question_parts, corner_words;
+    Phrases beside_corners;  // words of a question on how he takes one
     Phrases pressure_stems;  // in a question about tires
     Phrases advice_stems;    // "how do I get", "why", "which tires"; "ça tire" is French and means none
+    Phrases others_stems;    // "does the leader"
     std::vector<Phrases> numbers;  // in each language from one on
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
+    // "I've got more tc now", "It's better with less tc": no orders. But "Let's try with less tc" is one.
+    Phrases owning, with_words, wishes;
     std::vector<Aid> aids;
     std::vector<Step> steps;
     std::vector<Row> quick_questions, keywords;
@@ -83,9 +87,11 @@ struct Table {
 constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
-                  field<&T::corner_words>(), field<&T::pressure_stems>(), field<&T::advice_stems>(),
-                  field<&T::numbers>(), field<&T::negations>(), field<&T::before_orders>(), field<&T::aids>(),
-                  field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::corner_words>(), field<&T::beside_corners>(), field<&T::pressure_stems>(),
+                  field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::numbers>(),
+                  field<&T::negations>(), field<&T::before_orders>(), field<&T::owning>(),
+                  field<&T::with_words>(), field<&T::wishes>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 const Table& table() {
@@ -93,8 +99,9 @@ const Table& table() {
         const auto read = asset("questions/phrases.json").and_then(from_json<Table>);
         if (!read) log_error("Failed to read the phrases of spoken questions: {}", read.error().text);
         Table found = read.value_or(Table{});
-        for (Phrases* stems : {&found.pressure_stems, &found.advice_stems})
+        for (Phrases* stems : {&found.pressure_stems, &found.advice_stems, &found.others_stems})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
+        std::ranges::transform(found.beside_corners, found.beside_corners.begin(), normalize_for_matching);
         for (Phrases& numbers : found.numbers)
             std::ranges::transform(numbers, numbers.begin(), normalize_for_matching);
         for (std::vector<Row>* rows : {&found.quick_questions, &found.keywords})
@@ -145,11 +152,23 @@ bool is_negated(std::string_view before) {
     return last != said.rend() && is_one_of(*last, table().negations);
 }
 
+bool tells_how_it_is(std::string_view before, std::string_view text) {
+    const std::string padded = " " + with_single_blanks(before) + " ";
+    const auto ends_with = [&](const std::string& phrase) { return padded.ends_with(" " + phrase + " "); };
+    const std::string bare = normalize_for_matching(text);
+    const auto is_wish = [](auto word) { return is_one_of(word, table().wishes); };
+    return std::ranges::any_of(table().owning, ends_with)
+           || (std::ranges::any_of(table().with_words, ends_with)
+               && std::ranges::none_of(words(bare), is_wish));
+}
+
 bool holds_order(std::string_view text, std::string_view order) {
     for (std::size_t at = text.find(order); at != text.npos; at = text.find(order, at + 1)) {
-        const std::string_view rest = text.substr(at + order.size());
+        const std::string_view before = text.substr(0, at), rest = text.substr(at + order.size());
         const bool ends_there = rest.empty() || rest[0] < 'a' || rest[0] > 'z';
-        if (ends_there && !is_negated(text.substr(0, at))) return true;
+        const std::size_t mark = rest.find_first_of("?!.");  // "Does it need more tc? It keeps sliding."
+        const bool is_asked = mark != rest.npos && rest[mark] == '?';
+        if (ends_there && !is_asked && !is_negated(before) && !tells_how_it_is(before, text)) return true;
     }
     return false;
 }
@@ -195,12 +214,22 @@ std::optional<std::uint64_t> number_of(std::string_view word, bool is_last) {
     return number_from<std::uint64_t>(bare);
 }
 
-// In a longer sentence the corner is only the place of something else.
+// "How was turn 5?" In "Oil in turn 5?" the corner is only the place of something else, and an answer on how
+// he takes it would tell him that the road is clear.
 std::optional<std::uint64_t> corner_number(const Words& said) {
-    constexpr std::size_t most_before = 3;
-    for (std::size_t i = 1; i < said.size() && i <= most_before + 1; ++i) {
+    const auto is_beside_it = [](std::string_view word) {
+        const std::string bare = normalize_for_matching(word);
+        return std::ranges::all_of(words(bare),
+                                   [](auto part) { return is_one_of(part, table().beside_corners); });
+    };
+    for (std::size_t i = 1; i < said.size(); ++i) {
         if (!is_one_of(said[i - 1], table().corner_words)) continue;
-        if (const auto number = number_of(said[i], i + 1 == said.size())) return number;
+        const auto number = number_of(said[i], i + 1 == said.size());
+        if (!number) continue;
+        const auto corner = said.begin() + static_cast<std::ptrdiff_t>(i) - 1;
+        const bool asks_for_it = std::all_of(said.begin(), corner, is_beside_it)
+                                 && std::all_of(corner + 2, said.end(), is_beside_it);
+        return asks_for_it ? number : std::nullopt;
     }
     return std::nullopt;
 }
@@ -241,7 +270,8 @@ std::string normalize_stem(std::string_view stem) {
 }
 
 bool asks_for_advice(std::string_view text) {
-    return has_any(table().advice_stems, " " + normalize_for_matching(text) + " ");
+    const std::string padded = " " + normalize_for_matching(text) + " ";
+    return has_any(table().advice_stems, padded) || has_any(table().others_stems, padded);
 }
 
 VoiceCommand match_voice_command(std::string_view text) {
@@ -253,7 +283,7 @@ VoiceCommand match_voice_command(std::string_view text) {
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
         const bool answers_with_figures = quick->kind == Kind::tires || quick->kind == Kind::fuel;
         if (quick->kind == Kind::tires && has_any(table().pressure_stems, padded)) quick->words = "pressures";
-        if (!answers_with_figures || !has_any(table().advice_stems, padded)) return *quick;
+        if (!answers_with_figures || !asks_for_advice(text)) return *quick;
     }
     if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;

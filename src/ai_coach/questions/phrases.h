@@ -10,7 +10,8 @@ namespace ai_coach {
 // `text`: a cleaned transcript. What no phrase fits is a free question.
 [[nodiscard]] VoiceCommand match_voice_command(std::string_view text);
 
-// "How do I warm my tires?", "Which ones for light rain?": no figure answers that.
+// "How do I warm my tires?", "Which ones for light rain?", "Does the leader need fuel?": no figure of his
+// answers that.
 [[nodiscard]] bool asks_for_advice(std::string_view text);
 
 // Small letters, no punctuation, contractions in full ("what's", "wie läuft's", "tô"), and one spelling of

@@ -58,8 +58,10 @@ const SmallWords& small_words() {
 bool asks_only_for(const TopicStems& row, std::string question) {
     const auto take_out = [&](const std::vector<std::string>& parts) {
         for (const std::string& part : parts)
-            for (std::size_t at = 0; (at = question.find(part, at)) != question.npos;)
-                question.erase(at, question.find(' ', at + part.size() - 1) - at);
+            for (std::size_t at = 0; (at = question.find(part, at)) != question.npos;) {
+                const std::size_t mark = question.size() - 2;  // " ?" stays
+                question.erase(at, std::min(question.find(' ', at + part.size() - 1), mark) - at);
+            }
     };
     take_out(row.stems);
     if (const auto small = small_words().find(row.language); small != small_words().end())

@@ -77,7 +77,7 @@ RECENT COACHING:
 - Brake later.
 - Good exit.
 )"));
-    EXPECT_THAT(prompt, HasSubstr("back to them\n\nWHICH DATA"));
+    EXPECT_THAT(prompt, HasSubstr("back to them\n7. Nothing here tells of accidents"));
 }
 
 TEST(Prompts, say_what_is_not_known) {

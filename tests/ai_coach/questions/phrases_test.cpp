@@ -51,7 +51,7 @@ TEST(Phrases, the_first_rule_that_fits_wins) {
         {"how do I warm up my tires?", "how do i warm up my tires?"},
         {"Welche Reifen bei Regen?", "welche reifen bei regen?"},
         {"Turn (uh) 5", "How is my Turn 5?"},
-        {"turn left at corner +12", "How is my Turn 12?"},
+        {"What about corner +12?", "How is my Turn 12?"},
         {"tyres in turn 5", "How are my tires?"},
         {"turn 18446744073709551616", "turn 18446744073709551616"},
         {"brakes?", "how are my brakes"},
@@ -113,11 +113,38 @@ TEST(Phrases, of_corners_and_aids_are_understood_in_every_language) {
         {"Il n'y a plus d'ABS", "il n'y a plus d'abs"},
         {"Pas besoin de plus de TC", "pas besoin de plus de tc"},
         {"Non ho più TC", "non ho più tc"},
+        {"It's better with less TC.", "it's better with less tc."},
+        {"Let's try with less TC.", "Less TC."},
+        {"Versuch's mal mit mehr TC.", "More TC."},
+        {"Con más TC no se me va.", "con más tc no se me va."},
+        {"J'ai plus d’ABS, là.", "j'ai plus d’abs, là."},
+        {"Brauch ich mehr TC? Der rutscht so.", "brauch ich mehr tc? der rutscht so."},
+        {"Can you hear me? More TC, please.", "More TC."},
         {"Não preciso de mais TC", "não preciso de mais tc"},
         {"Soll ich mehr TC nehmen", "soll ich mehr tc nehmen"},
     };
     for (const auto& [said, meant] : cases)
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
+}
+
+// "You take Turn 5 well" would send him into the wreck that he asks about.
+TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
+    for (const char* said :
+         {"Crash in turn 5?", "Anything in turn 5?", "Turn 5, is there a yellow?", "Rain in turn 3?",
+          "Unfall in Kurve 5?", "Steht einer in Kurve 5?", "Jaune au virage 5 ?", "Curva 5 libera?",
+          "¿Choque en curva 5?", "Batida na curva 5?", "टर्न 5 में एक्सीडेंट है क्या"})
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
+    for (const char* said :
+         {"What am I doing wrong in turn 5?", "Am I too early on the brakes in turn 5?",
+          "Hilf mir in Kurve 5", "Je freine trop tard au virage 5 ?", "Consigli per la curva 5?",
+          "¿Qué hago mal en la curva 5?", "Dica pra curva 5?", "टर्न 5 के बारे में बताओ"})
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).corner, 5) << said;
+}
+
+TEST(Phrases, of_another_cars_tank_and_tires_are_not_answered_with_his) {
+    for (const char* said : {"Is the leader low on fuel?", "Hat der vor mir frische Reifen?",
+                             "Les autres sont en pneus pluie ?", "¿El líder tiene que repostar?"})
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
 }
 
 // What a real speech model has written of them
