@@ -118,6 +118,7 @@ TEST(Phrases, of_corners_and_aids_are_understood_in_every_language) {
         {"Versuch's mal mit mehr TC.", "More TC."},
         {"Con más TC no se me va.", "con más tc no se me va."},
         {"J'ai plus d’ABS, là.", "j'ai plus d’abs, là."},
+        {"Non funziona più ABS.", "non funziona più abs."},
         {"Brauch ich mehr TC? Der rutscht so.", "brauch ich mehr tc? der rutscht so."},
         {"Can you hear me? More TC, please.", "More TC."},
         {"Não preciso de mais TC", "não preciso de mais tc"},
