@@ -26,10 +26,12 @@ void SlipBalance::see(const Moment& moment, EventCounts& events) {
     const bool is_measured = speed > 30 && std::isfinite(balance);
     if (is_measured) sample(std::fabs(balance));
     if (!threshold_) return;
-    const bool front = is_measured && balance < -*threshold_, rear = is_measured && balance > *threshold_;
-    const std::array slides{front, rear, front && !moment.abs_at_work(), rear && !moment.tc_at_work()};
-    for (std::size_t i = 0; i < slides.size(); ++i) {
-        if (!latches_[i].begins(slides[i], half_a_second)) continue;
+    // On a straight it is the pedals: several games tell one slip for both directions.
+    const bool slides = is_measured && std::fabs(moment.frame.g_lat) > 0.3F;
+    const bool front = slides && balance < -*threshold_, rear = slides && balance > *threshold_;
+    const std::array conditions{front, rear, front && !moment.abs_at_work(), rear && !moment.tc_at_work()};
+    for (std::size_t i = 0; i < conditions.size(); ++i) {
+        if (!latches_[i].begins(conditions[i], half_a_second)) continue;
         ++events[counters[i].all];
         if (const auto band = speed < 100   ? counters[i].slow
                               : speed > 150 ? counters[i].fast

@@ -112,6 +112,8 @@ TEST_F(Detectors, count_slides_beyond_what_is_usual_by_speed) {
         frame.wheel_slip = by_axle(1.0F, 1.0F);
         ticks(pause);
     };
+    slide(80, 15);  // brakes in a straight line
+    frame.g_lat = -1;
     slide(80, 14);
     slide(80, 15);
     slide(120, 15);
