@@ -72,6 +72,10 @@ std::map<std::string, std::string> ui_texts_for_locale(std::string_view locale) 
     return texts;
 }
 
+std::string refusal(std::string_view key) {
+    return ui_texts_for_locale(Texts::english)[fmt::format("refusal.{}", key)];
+}
+
 Texts::Texts(std::uint64_t seed, TextCatalogs catalogs)
     : catalogs_(std::move(catalogs)), turns_(std::in_place, Turns{std::mt19937_64(seed), {}}) {}
 

@@ -44,6 +44,8 @@ using TextCatalogs = std::map<std::string, std::map<std::string, std::vector<std
 
 // What the pages show, by key: assets/texts/pages/<locale>.json, in English what a language lacks.
 [[nodiscard]] std::map<std::string, std::string> ui_texts_for_locale(std::string_view locale);
+// Why something is refused, in English: the pages find their own words for these texts.
+[[nodiscard]] std::string refusal(std::string_view key);
 
 // What the program says, by key. A key that a language lacks is said in English; one that English lacks too
 // stands for itself. Several wordings of a key take turns by chance: equal seeds give equal turns.

@@ -706,6 +706,8 @@ TEST_F(Gaps, that_matter_most_are_compared) {
     EXPECT_TRUE(feed<DriverComparisonData>("driver_comparison")->is_fight);
     EXPECT_EQ(shown({8000, 3000, 9000, 9000, 9000}, a_while), 3) << "the closest that there are";
     EXPECT_FALSE(feed<DriverComparisonData>("driver_comparison")->is_fight);
+    for (std::size_t car = 0; car < 6; ++car) cars()[car].car_class = car < 3 ? "LMP2" : "GT3";
+    EXPECT_EQ(shown({2000, 9000, 100, 4000, 5000}, a_while), 2) << "the fourth is passed by a prototype";
 }
 
 TEST_F(Gaps, add_up_to_the_last_car_home_though_others_roll_past_each_other) {

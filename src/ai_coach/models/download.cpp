@@ -143,10 +143,6 @@ Result<> create_folder(const fs::path& folder) {
     return {};
 }
 
-std::string refusal(std::string_view key) {
-    return ui_texts_for_locale(Texts::english)[fmt::format("refusal.{}", key)];
-}
-
 std::string redact_urls(std::string_view text) {
     std::string redacted;
     while (!text.empty()) {

@@ -30,9 +30,6 @@ using OnReceived = std::function<void(std::uint64_t received, std::uint64_t anno
 // With all its parents.
 [[nodiscard]] Result<> create_folder(const std::filesystem::path& folder);
 
-// In English. The pages look for these words, and say them in the driver's language.
-[[nodiscard]] std::string refusal(std::string_view key);
-
 // Every web address becomes "[url]": that of a redirect may carry a signature.
 [[nodiscard]] std::string redact_urls(std::string_view text);
 

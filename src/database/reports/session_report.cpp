@@ -1,5 +1,6 @@
 #include "database/reports/session_report.h"
 
+#include "base/texts.h"
 #include "database/driving/lap_rules.h"
 #include "database/driving/session_history.h"
 
@@ -26,9 +27,10 @@ bool is_about_driving(const CoachingTipRow& tip) {
 
 Result<SessionReport> get_session_report(Database& db, std::int64_t session_id, LevelOfCategory level) {
     SessionReport report{.session_id = session_id};
-    std::tie(report.track, report.car, report.game) =
-        TRY((db.row<std::string, std::string, std::optional<std::string>>(
-            "SELECT track_name, car_name, game FROM sessions WHERE session_id = ?1", session_id)));
+    const auto session = TRY((db.first_row<std::string, std::string, std::optional<std::string>>(
+        "SELECT track_name, car_name, game FROM sessions WHERE session_id = ?1", session_id)));
+    if (!session) return fail("{}", refusal("session_deleted"));
+    std::tie(report.track, report.car, report.game) = *session;
     report.laps = TRY(get_session_laps(db, session_id));
     report.best_lap_id = best_lap(report.laps, counts_in_results);
     report.map_lap_id = best_lap(report.laps, is_clean_timed_lap);

@@ -11,6 +11,10 @@ namespace {
 
 bool is_fight(std::int32_t gap_ms) { return gap_ms <= 1500; }
 
+bool are_of_one_class(const Car& one, const Car& other) {
+    return !one.car_class || !other.car_class || one.car_class == other.car_class;
+}
+
 ComparedDriver compared(const Car& car) {
     return {*car.race_position,
             car.name,
@@ -90,8 +94,10 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
     struct Pair {
         const Car *front, *back;
         std::int32_t gap_ms;
+        [[nodiscard]] bool are_rivals() const { return are_of_one_class(*front, *back); }
+        [[nodiscard]] bool fights() const { return are_rivals() && is_fight(gap_ms); }
         [[nodiscard]] auto rank() const {
-            return std::pair(!is_fight(gap_ms), gap_ms + place_is_worth * *front->race_position);
+            return std::tuple(!are_rivals(), !fights(), gap_ms + place_is_worth * *front->race_position);
         }
         [[nodiscard]] std::pair<std::int32_t, std::int32_t> ids() const {
             return std::minmax(front->id, back->id);
@@ -111,13 +117,13 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
         if (pair.ids() == shown_) before = pair;
     }
     if (!best) return std::nullopt;
-    if (before && is_fight(before->gap_ms) && now.tick.at - since_ < until_read) best = before;
+    if (before && before->fights() && now.tick.at - since_ < until_read) best = before;
     if (std::exchange(shown_, best->ids()) != best->ids()) since_ = now.tick.at;
     DriverComparisonData data{.front = compared(*best->front),
                               .back = compared(*best->back),
                               .gap_ms = best->gap_ms,
                               .gain_ms = {},
-                              .is_fight = is_fight(best->gap_ms)};
+                              .is_fight = best->fights()};
     if (data.front.last_lap_ms && data.back.last_lap_ms)
         data.gain_ms = *data.front.last_lap_ms - *data.back.last_lap_ms;
     return data;

@@ -46,7 +46,7 @@ TEST_F(Reports, the_first_of_the_best_clean_laps_gives_the_map) {
     EXPECT_EQ(report.coaching_tips.size(), 1);
     EXPECT_EQ(report.mistakes.size(), 1);
     EXPECT_EQ(report.corner_performance.size(), 1) << "without the row that an old version spoilt";
-    EXPECT_FALSE(get_session_report(db, 2, level));
+    EXPECT_EQ(get_session_report(db, 2, level).error().text, "This session has been deleted.");
 }
 
 TEST_F(Reports, a_race_s_first_lap_may_be_its_best_but_is_no_model) {
