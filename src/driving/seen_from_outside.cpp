@@ -12,7 +12,8 @@ std::shared_ptr<const DrivingSnapshot> seen_from_outside(DrivingSnapshot known,
     known.standings = frame.opponents;
     known.place = race_place(frame.opponents);
     if (frame.session.is_race()) {  // the car is not as he has left it
-        known.laps_to_go = RaceEnd().laps_to_go(frame, known.pace, std::nullopt);
+        known.laps_to_go =
+            RaceEnd().laps_to_go(frame, known.pace, leader_of(frame, frame.opponents, known.pace));
         known.fuel = {};
         known.fuel_stop = {};
         known.figures.pit_call = {};

@@ -162,7 +162,7 @@ TEST_P(WhatGamesTell, holds_what_is_promised_before_a_game_runs) {
 // Each kind of penalty in its order: T is a drive-through, G a stop-and-go, S is to be served in a way that
 // the game keeps to itself, A costs time at the flag, B the best lap, D the race; -: the game does not tell.
 constexpr std::array<std::string_view, names::games.size()> penalties{
-    "TGABD", "SSS-D", "----D", "TGS-D", "SSS-D", "SSS-D", "TGA-D", "TG--D", "-----"};
+    "TGABD", "SSS-D", "----D", "TGA-D", "SSS-D", "SSS-D", "TGA-D", "TG--D", "-----"};
 
 TEST_P(WhatGamesTell, of_a_penalty_is_what_it_costs) {
     LockStep drive(game.id, {.cars = 3, .laps = 2});

@@ -158,7 +158,7 @@ Summary::ToGo to_go(const LiveFacts& live) {
     Summary::ToGo to_go{.is_untold =
                             !session.total_race_laps && !session.time_remaining_ms && !live.frame.is_empty()};
     if (live.driving.laps_to_go > 0.0F && session.is_race() && !live.driving.end_is_guessed)
-        to_go.laps = std::max(driving::whole_laps(*live.driving.laps_to_go), 1);
+        to_go.laps = std::max(driving::whole_laps(*live.driving.laps_to_go), is_last_lap(live) ? 1 : 2);
     const float minutes = session.time_remaining_ms.value_or(0) / 60'000;
     if (is_reading(minutes) && !session.total_race_laps)
         to_go.minutes = saturated<std::int32_t>(std::ceil(minutes));

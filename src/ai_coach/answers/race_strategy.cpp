@@ -74,6 +74,10 @@ PitAdvice pit_advice(const LiveFacts& live, const SessionSummary& facts) {
         return {fmt::format("Mandatory stop still to make, its window opens on lap {}", facts.stop->lap),
                 facts.stop->lap};
     const auto [kind, value, stint_laps, by_energy] = live.driving.figures.pit_call;
+    const bool lasts_to_end = fuel.to_the_end == SessionSummary::Fuel::ToTheEnd::lasts;
+    if ((kind == not_yet || lasts_to_end) && live.driving.pace && driving::has_stop_window(live.frame.session)
+        && driving::owes_stop(live.frame.session))
+        return {"The window of the mandatory stop has closed, and the stop was not made"};
     const char* resource = by_energy ? "virtual energy" : "fuel";
     const auto in = [&](float laps) { return up(static_cast<float>(live.frame.lap_number) + laps); };
     const auto window_opens = [&](float laps) { return std::max(in(laps), plan.first_lap); };

@@ -36,6 +36,26 @@ bool has_line_before_it(std::int32_t clock_ms, float driven) {
 
 float laps_done(const PlaceInRace& car) { return static_cast<float>(car.lap_number - 1) + car.driven; }
 
+// How long a lap takes the car, beside the driver's: 0.9 is faster. By their best ones, as the last may have
+// led through the pits.
+float lap_time_of(const telemetry::OpponentData& car, const telemetry::SessionOpponents& standings) {
+    const auto best = [](std::optional<std::int32_t> ms) { return static_cast<float>(ms.value_or(0)); };
+    const float other = best(car.best_lap_time_ms), own = best(standings.player_best_lap_time_ms);
+    return other > 0 && own > 0 ? std::clamp(other / own, 0.7F, 1.05F) : 1;
+}
+
+}
+
+std::optional<PlaceInRace> leader_of(const telemetry::TelemetryData& frame,
+                                     const telemetry::SessionOpponents& standings, std::optional<float> pace,
+                                     const std::optional<PlaceInRace>& seen_on_road) {
+    if (standings.player_position == 1 || frame.session.ends_for_each)
+        return PlaceInRace{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)};
+    const auto& cars = standings.opponents;
+    const auto leader = std::ranges::find(cars, 1, &telemetry::OpponentData::race_position);
+    if (leader == cars.end()) return seen_on_road;
+    if (!leader->is_active || leader->lap_number < 1) return std::nullopt;
+    return PlaceInRace{leader->lap_number, leader->lap_distance, lap_time_of(*leader, standings)};
 }
 
 float FormationLap::laps_to_green(const telemetry::TelemetryData& frame) {

@@ -22,6 +22,11 @@ struct PlaceInRace {
     float driven = 0;             // of that lap
     float lap_time = 1;           // beside the driver's: 0.9 is faster
 };
+// Of the whole field: he ends the race for every class. `seen_on_road`: for games that tell no other cars
+[[nodiscard]] std::optional<PlaceInRace> leader_of(const telemetry::TelemetryData& frame,
+                                                   const telemetry::SessionOpponents& standings,
+                                                   std::optional<float> pace,
+                                                   const std::optional<PlaceInRace>& seen_on_road = {});
 
 // The race is over for everybody with the first crossing of the line after the leader has finished. He does
 // that on the lap on which the time is up, or after the last one that counts, whatever comes first.

@@ -51,28 +51,6 @@ bool is_asked_to_save(const Tick& tick, const QueueContext& queue) {
     return !laps || !tick.laps_to_go || *laps < *tick.laps_to_go;
 }
 
-// How long a lap takes the car, beside the driver's: 0.9 is faster. By their best ones, as the last may have
-// led through the pits.
-float lap_time_of(const telemetry::OpponentData& car, const telemetry::SessionOpponents& standings) {
-    const auto best = [](std::optional<std::int32_t> ms) { return static_cast<float>(ms.value_or(0)); };
-    const float other = best(car.best_lap_time_ms), own = best(standings.player_best_lap_time_ms);
-    return other > 0 && own > 0 ? std::clamp(other / own, 0.7F, 1.05F) : 1;
-}
-
-// Of the whole field: he ends the race for every class.
-std::optional<PlaceInRace> leader_of(const TickFacts& facts, float pace,
-                                     const std::optional<PlaceInRace>& seen_on_road) {
-    const telemetry::SessionOpponents& standings = facts.standings;
-    if (standings.player_position == 1 || facts.frame.session.ends_for_each)
-        return PlaceInRace{facts.frame.opponents.player_lap.value_or(facts.frame.lap_number),
-                           lap_fraction(facts.frame, pace)};
-    const auto& cars = standings.opponents;
-    const auto leader = std::ranges::find(cars, 1, &telemetry::OpponentData::race_position);
-    if (leader == cars.end()) return seen_on_road;
-    if (!leader->is_active || leader->lap_number < 1) return std::nullopt;
-    return PlaceInRace{leader->lap_number, leader->lap_distance, lap_time_of(*leader, standings)};
-}
-
 TickFacts facts_of(DrivingState& state, const telemetry::FrameTick& frame_tick) {
     const TelemetryData& frame = *frame_tick.frame;
     state.connection.race_clock.step(frame.session);
@@ -145,7 +123,8 @@ OwnCar follow_car(DrivingState& state, const TickFacts& facts) {
 
 std::optional<float> follow_laps_to_go(PerSession& session, const TickFacts& facts,
                                        const ExpectedPace& pace) {
-    const auto leader = leader_of(facts, pace.seconds, session.leader.step(facts.frame, facts.now));
+    const auto leader =
+        leader_of(facts.frame, facts.standings, pace.seconds, session.leader.step(facts.frame, facts.now));
     const auto laps = session.race_end.laps_to_go(facts.frame, pace.seconds, leader, pace.is_rough);
     if (!laps) return std::nullopt;
     const float steady = std::max(session.laps_to_go.step(*laps, facts.now), 0.0F);

@@ -59,8 +59,10 @@ inline constexpr Field<Whole> yellow_flag{932}, blue_flag{964}, chequered{976};
 inline constexpr Field<std::array<Whole, 3>> sector_yellows{948};
 
 inline constexpr Field<Whole> player_position{988}, player_class_position{992}, finish_status{996};
-inline constexpr Field<Whole> drive_through{1004}, stop_and_go{1008};  // to be served; below 0: none
-inline constexpr Field<float> penalty_time{1016};                      // s
+inline constexpr Field<Whole> drive_through{1004}, stop_and_go{1008},
+    pit_stop{1012};                                // to be served; below 0: none
+inline constexpr Field<Whole> added_time{1016};    // above 0: some; the same field, whole in some versions
+inline constexpr Field<float> penalty_time{1016};  // s
 inline constexpr Field<Whole> penalties{1024}, completed_laps{1028}, lap_is_valid{1032};
 inline constexpr Field<Whole> sector{1036};                                    // 1, 2, and 0 for the third
 inline constexpr Field<float> lap_distance{1040};                              // m

@@ -117,6 +117,10 @@ TEST_F(Live, how_long_it_still_takes) {
     EXPECT_THAT(facts().race_strategy, HasSubstr("Laps to go: 25; Minutes to go: 45"));
     frame.session.total_race_laps = 38;
     EXPECT_THAT(facts().race_strategy, Not(HasSubstr("Minutes"))) << "that is only the limit";
+    for (const auto& [to_go, told] : {std::pair(1.05F, 2), {1, 1}, {0.3F, 1}}) {
+        snapshot.laps_to_go = to_go;
+        EXPECT_EQ(facts().to_go.laps, told) << to_go;
+    }
     frame.session = {.session_type = telemetry::session_type::qualifying, .time_remaining_ms = 61'000};
     EXPECT_THAT(facts().race_strategy, AllOf(HasSubstr("Minutes to go: 2"), Not(HasSubstr("Laps to go"))));
     frame.session.time_remaining_ms = 0;

@@ -247,6 +247,22 @@ TEST_F(SessionFacts, of_a_race_that_a_team_mate_drives_on) {
     EXPECT_THAT(now.race_strategy, testing::Not(HasSubstr("Pit window"))) << "of his own stint";
 }
 
+// He is 45 s behind the leader, who begins another lap before the time is up.
+TEST_F(SessionFacts, of_a_race_by_time_that_a_team_mate_drives_on) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.time_remaining_ms = 3'000'000;
+    drive_three_laps();
+    frame.game_session_status = telemetry::GameSessionStatus::MenuOrInactive;
+    frame.session.time_remaining_ms = 60'000;
+    frame.normalized_position = 0.1F;
+    frame.opponents.player_position = 5;
+    frame.opponents.player_lap = 20;
+    frame.opponents.opponents = {
+        {.lap_number = 20, .lap_distance = 0.6F, .is_active = true, .race_position = 1}};
+    drive(1);
+    EXPECT_EQ(facts()->to_go.laps, 2);
+}
+
 TEST_F(SessionFacts, of_a_race_before_his_own_first_stint) {
     frame.session.session_type = telemetry::session_type::race;
     frame.session.total_race_laps = 30;

@@ -9,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <fstream>
 #include <limits>
 
@@ -129,6 +130,23 @@ TEST_F(RaceRoomFrame, knows_at_which_temperatures_the_car_works) {
     fields.set(page::brake_temps,
                {{{410, 600, 200, 900}, {410, 600, 200, 900}, {-1, -1, -1, -1}, {-1, -1, -1, -1}}});
     EXPECT_FALSE(frame().brake_working_temps);
+}
+
+TEST_F(RaceRoomFrame, knows_a_penalty_that_has_to_be_served) {
+    using enum telemetry::Penalty;
+    constexpr Field<std::array<Whole, 4>> by_kind{1004};
+    const std::pair<std::array<Whole, 4>, telemetry::Penalty> cases[] = {
+        {{0, -1, -1, -1}, drive_through},
+        {{-1, 10, -1, -1}, stop_and_go},
+        {{-1, -1, 5, -1}, to_serve},
+        {{-1, -1, -1, 5}, added_time},
+        {{-1, -1, -1, std::bit_cast<Whole>(5.0F)}, added_time},
+        {{0, -1, -1, 5}, drive_through}};
+    fields.set(page::penalties, 1);
+    for (const auto& [counts, expected] : cases) {
+        fields.set(by_kind, counts);
+        EXPECT_EQ(frame().penalty, expected) << testing::PrintToString(counts);
+    }
 }
 
 TEST_F(RaceRoomFrame, takes_minus_one_for_not_available) {

@@ -4,6 +4,7 @@
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
+#include "driving/tick/race_moment.h"
 
 #include <algorithm>
 #include <cmath>
@@ -44,8 +45,8 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     const auto reach = reach_with(laps, frame.session);
     if (!reach) return {};
     // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
-    const bool stops =
-        (*needed > *fuel || reach->ends_by_energy(laps_to_drive(tick))) && !gets_home_by_saving(tick);
+    const bool stops = (*needed > *fuel || reach->ends_by_energy(laps_to_drive(tick)))
+                       && !gets_home_by_saving(tick) && !is_last_lap(tick);  // then only saving helps
     const float to_the_end = *needed;
     if (!(frame.session.total_race_laps > 0))
         needed = fuel_needed_for_race(usual_burn(tick), tick.coaching_state.fuel.get()->source(),

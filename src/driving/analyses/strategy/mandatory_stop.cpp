@@ -76,10 +76,18 @@ std::optional<MandatoryStop> stop_by_laps(const LapWindow& window, float pace, f
                          seconds(laps_driven)};
 }
 
+// s. By the lap's clock, which holds from line to line: by his place it goes to and fro by some seconds, and
+// with it the lap that he is told. Who has lost time goes by his place.
+float until_lap_ends(const telemetry::TelemetryData& frame, float pace) {
+    const float by_place = (1 - lap_fraction(frame, pace)) * pace;
+    const float by_clock = pace - static_cast<float>(std::max(frame.current_lap_time_ms, 0)) / 1000;
+    return std::fabs(by_clock - by_place) < 0.08F * pace ? by_clock : by_place;
+}
+
 std::optional<MandatoryStop> stop_by_clock(const Window& window, float now,
                                            const telemetry::TelemetryData& frame, float pace) {
     if (now < window.start) return std::nullopt;
-    const float to_pits = (1 - lap_fraction(frame, pace)) * pace;  // s
+    const float to_pits = until_lap_ends(frame, pace);
     const float spare = window.end - now - to_pits;
     if (!(spare > 0)) return std::nullopt;  // too late
     const int chances = static_cast<int>(std::min(spare / pace, 1000.0F)) + 1;

@@ -277,6 +277,11 @@ PitCall PitWindow::pit_call(const Tick& tick) const {
 
 void PitWindow::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pit_call = pit_call(tick);
+    // The fuel may last: the rules call him in all the same.
+    if (snapshot.fuel_stop.kind == FuelStopPlan::Kind::no_stop && !is_last_lap(tick)
+        && (mandatory_stop(tick)
+            || stop_window_to_come(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven)))
+        snapshot.fuel_stop.kind = FuelStopPlan::Kind::stop;
     if (tick.race && tick.frame.owes_penalty() && !is_behind_safety_car(tick))  // where nobody can serve it
         driving::call_in(snapshot.fuel_stop, tick, "a penalty");
     if (tick.race && Risk::calls_in_for_repairs(tick)) driving::call_in(snapshot.fuel_stop, tick, "repairs");

@@ -47,13 +47,19 @@ bool makes_up_on_slicks(const Tick& tick, float stop_s) {
     return dry_laps * worn_wets_s > stop_s + std::min(in_new_rain_s, pit_loss_of(tick));
 }
 
+bool pays_for_laps(float wet_laps, const Tick& tick) {
+    return wet_laps * slicks_in_the_wet_s > tyre_change_of(tick);
+}
+// Who is called in is not called off on his way to the pits.
+bool pays_from_this_lap(const Tick& tick) {
+    return !tick.laps_to_go || pays_for_laps(std::ceil(*tick.laps_to_go), tick);
+}
+
 }
 
 bool pays_to_fit_slicks(const Tick& tick) { return makes_up_on_slicks(tick, tyre_change_of(tick)); }
 
-bool pays_to_fit_wets(const Tick& tick) {
-    return !tick.laps_to_go || *tick.laps_to_go * slicks_in_the_wet_s > tyre_change_of(tick);
-}
+bool pays_to_fit_wets(const Tick& tick) { return !tick.laps_to_go || pays_for_laps(*tick.laps_to_go, tick); }
 
 Tyre tyres_to_fit(const Tick& tick) {
     if (!has_wrong_tyres(tick.frame)) return Tyre::unknown;
@@ -168,8 +174,9 @@ void WeatherStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const
     const Road road = tick.frame.session.road();
     const bool is_called_in = last_ && last_->advice == Advice::pit_now && !pit_lane_is_closed(tick)
                               && on_wets_ == tick.frame.on_wet_compound();
-    const bool are_wrong = on_wets_ ? road == Road::dry && pays_to_fit_slicks(tick)
-                                    : road == Road::wet || tick.rain.heavy_rain_in_s <= soon_s;
+    const bool are_wrong =
+        on_wets_ ? road == Road::dry && pays_to_fit_slicks(tick)
+                 : (road == Road::wet || tick.rain.heavy_rain_in_s <= soon_s) && pays_from_this_lap(tick);
     if (is_called_in && are_wrong) call_in(snapshot.fuel_stop, tick, "other tires");
 }
 

@@ -288,6 +288,14 @@ TEST_F(FuelPlan, fills_up_for_the_lap_behind_the_clock) {
     EXPECT_NEAR(fuel_stop_plan(tick).litres_to_add - without, 3, 0.01);
 }
 
+TEST_F(FuelPlan, stops_nobody_on_the_last_lap) {
+    for (const auto& [lap, kind] :
+         {std::pair(19, FuelStopPlan::Kind::stop), {20, FuelStopPlan::Kind::no_stop}}) {
+        at_lap(lap, 1);
+        EXPECT_EQ(fuel_stop_plan(tick).kind, kind) << lap;
+    }
+}
+
 TEST_F(FuelPlan, names_no_lap_behind_the_window_of_the_rules) {
     frame.session.missing_mandatory_pits = 1;
     frame.session.pit_window_start_lap = 8;

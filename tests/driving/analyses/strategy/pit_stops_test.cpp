@@ -227,6 +227,21 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for) {
     EXPECT_EQ(at_second(1050), Keys{});
 }
 
+// 3 s behind the line: the place on the lap is not the share of its time, and is out by more than that.
+TEST_F(PitCalls, a_window_that_closes_as_he_crosses_the_line) {
+    owes_a_stop(1203);
+    frame.lap_number = 10;
+    for (const auto& [second, place] : {std::pair(10, 0.05F), {40, 0.45F}, {60, 0.55F}, {95, 0.99F}}) {
+        frame.session.session_elapsed_ms = static_cast<float>(1000 * (900 + second));
+        frame.current_lap_time_ms = 1000 * second;
+        frame.normalized_position = place;
+        EXPECT_EQ(mandatory_stop(tick).value().chances, 3) << second;
+    }
+    frame.current_lap_time_ms = 95'000;
+    frame.normalized_position = 0.6F;
+    EXPECT_EQ(mandatory_stop(tick).value().chances, 2) << "he has spun";
+}
+
 TEST_F(PitCalls, a_stop_that_only_its_window_tells_of) {
     owes_a_stop(1200);
     frame.session.missing_mandatory_pits.reset();

@@ -212,6 +212,11 @@ TEST_F(Weather, who_stays_out_on_the_wrong_tyres_is_reminded_twice) {
     EXPECT_TRUE(is_called_in()) << "whatever the fuel says";
     EXPECT_EQ(heard[1] - heard[0], 240) << "two laps later";
     EXPECT_EQ(heard[2] - heard[1], 240);
+    for (const auto& [laps, pays] : {std::pair(6.1F, true), {6, false}, {2, false}}) {
+        tick.laps_to_go = laps;
+        EXPECT_EQ(is_called_in(), pays) << laps << ": from the line on, and not on the way to the pits";
+    }
+    tick.laps_to_go = 30;
     frame.tyre_compound_name = "wet_compound";
     drive(600);
     EXPECT_EQ(heard.size(), 3U);
