@@ -88,7 +88,9 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     const auto drained = memory_.intake->drain(now, [this](auto datagram) { return take(datagram); });
     if (!drained) target.info("UDP recv error: {}", drained.error().text);
     const bool changed = packets.frame() != frame_before;
-    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(3)))
+    // Behind the result the game is silent, and who watches still wants to see and hear it.
+    const bool shows_result = watches_ && packets.has(PacketId::final_classification);
+    if (memory_.stale_timer.check(changed, now, std::chrono::seconds(shows_result ? 60 : 3)))
         return failed(is_paused() ? Kind::NoNewData : Kind::ConnectionStale);
 
     for (const PacketId needed : {PacketId::car_telemetry, PacketId::lap_data, PacketId::car_status})

@@ -397,6 +397,18 @@ TEST(F1Reader, the_last_lap_of_a_race_has_its_time_and_the_driver_his_place) {
     EXPECT_FALSE(game.active->reader->is_paused());
 }
 
+TEST(F1Reader, who_watches_sees_the_result_for_a_minute) {
+    for (const bool watches : {false, true}) {
+        F1Game game(Format::f1_25, {.cars = 6, .laps = 2});
+        game.options.spectator_mode = watches;
+        ASSERT_TRUE(game.connect());
+        game.time = game.drive.at(game.drive.end()).cars[4].finish_time - 1;
+        game.after(3);
+        EXPECT_EQ(game.step(50).has_value(), watches);
+        EXPECT_FALSE(game.step(20));
+    }
+}
+
 TEST(F1Reader, a_flashback_over_the_line_takes_a_lap_back_and_a_restart_is_another_session) {
     F1Game game(Format::f1_25, {.cars = 2, .laps = 4});
     ASSERT_TRUE(game.connect());
