@@ -76,7 +76,8 @@ std::vector<BroadcastEvent> game_events(const broadcasting::Client& client, Inst
              .message = heard->message,
              .time_ms = session_milliseconds(*heard->session_time),
              .car_index = heard->car_index,
-             .driver_name = if_any(client.driver_name(heard->car_index)),
+             .driver_name =
+                 if_any(heard->driver.empty() ? client.driver_name(heard->car_index) : heard->driver),
              .detail = if_any(heard->message),
              .lap_time_ms = heard->lap_time_ms,
              .is_disqualification = lower(heard->message).find("disqualif") != std::string::npos});
@@ -169,8 +170,9 @@ bool SpectatorEvents::has_changed_sides(const Car& other, const Car& car, std::u
     const auto found = places_.find(other.car_index);
     if (found == places_.end() || other.position <= car.position) return false;
     const Place& known = found->second;
+    // When two leave or pit at once, those behind them gain two places each, and one after the other.
     const bool has_just_changed = known.changed_at && std::abs(now_ - *known.changed_at) < a_moment;
-    return known.position < from || (has_just_changed && known.before < from);
+    return (has_just_changed ? known.before : known.position) < from;
 }
 
 std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uint16_t from,

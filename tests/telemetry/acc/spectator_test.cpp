@@ -21,6 +21,7 @@ struct AccEvents : testing::Test {
         int laps = 3;
         float x = 0;
         int speed = 200;  // km/h
+        int driver = 0;   // of those who share the car
     };
     ManualClock clock;
     LogCapture log;
@@ -64,7 +65,7 @@ struct AccEvents : testing::Test {
             ByteWriter car;
             car.byte(3)
                 .number(word(simulator::acc_car_id(static_cast<std::size_t>(index))))
-                .number(word(0))
+                .number(word(racer.driver))
                 .byte(1)
                 .byte(4)
                 .number(racer.x)
@@ -108,6 +109,28 @@ TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_not_when_it_is_taken
     EXPECT_EQ(found().size(), 1U);
 }
 
+TEST_F(AccEvents, name_who_drives_the_car_at_that_time) {
+    constexpr int accident = 5, entry = 6, event = 7;
+    const auto shared = static_cast<std::uint16_t>(simulator::acc_car_id(2));
+    ByteWriter car;
+    car.byte(entry).number(shared).byte(0).text("Team").number(std::int32_t{7}).byte(0).byte(0);
+    car.number(std::uint16_t{0}).byte(2);
+    for (const char* name : {"Ann", "Bea"})
+        car.text(name).text("Lee").text("LEE").byte(0).number(std::uint16_t{0});
+    game.send_to_all(car.bytes);
+    show({{2, {3}}});
+    ByteWriter crash;
+    crash.byte(event).byte(accident).text("").number(now).number(std::int32_t{shared});
+    game.send_to_all(crash.bytes);
+    show({{2, {.position = 3, .location = 2}}});
+    show({{2, {.position = 3, .location = 2, .driver = 1}}});
+    show({{2, {.position = 3, .driver = 1}}});
+    ASSERT_EQ(found().size(), 2U);
+    EXPECT_EQ(found()[0].driver_name, "Ann Lee");
+    EXPECT_EQ(found()[1].driver_name, "Bea Lee");
+    EXPECT_EQ(acc::game_events(*client, clock.now()).at(0).driver_name, "Ann Lee");
+}
+
 TEST_F(AccEvents, a_disqualification_is_told_from_other_penalties) {
     constexpr int event = 7, penalty = 3;
     show({{2, {3}}});
@@ -148,6 +171,19 @@ TEST_F(AccEvents, who_gains_a_place_because_another_leaves_has_passed_nobody) {
     show({{1, {1, 0.52F}}, {2, {2, 0.515F}}, {7, {3, 0.51F}}});
     for (int frame = 0; frame < 20; ++frame) show({{1, {1, 0.52F}}, {7, {2, 0.51F}}});
     EXPECT_TRUE(found().empty());
+}
+
+TEST_F(AccEvents, who_gains_two_places_because_two_leave_has_passed_nobody) {
+    show({{1, {1, 0.62F}}, {2, {2, 0.6F}}, {7, {3, 0.51F}}, {5, {4, 0.505F}}});
+    for (int frame = 0; frame < 20; ++frame) show({{7, {1, 0.51F}}, {5, {2, 0.505F}}});
+    EXPECT_TRUE(found().empty());
+}
+
+TEST_F(AccEvents, who_gains_two_places_because_two_pit_has_passed_nobody) {
+    show({{1, {1, 0.52F}}, {2, {2, 0.515F}}, {7, {3, 0.51F}}, {5, {4, 0.505F}}});
+    for (int frame = 0; frame < 20; ++frame)
+        show({{1, {3, 0.5F, 2}}, {2, {4, 0.5F, 2}}, {7, {1, 0.51F}}, {5, {2, 0.505F}}});
+    for (const BroadcastEvent& event : found()) EXPECT_NE(event.event_type, Type::Overtake);
 }
 
 TEST_F(AccEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now) {

@@ -224,7 +224,8 @@ std::vector<const Car*> Client::active_cars() const {
 
 std::string Client::driver_name(std::int64_t car_index) const {
     const EntryListCar* entry = heard_.entries.find(car_index);
-    const Driver* driver = entry ? entry->driver(entry->current_driver) : nullptr;
+    const Car* car = heard_.cars.find(car_index);  // the entry list is as old as the session
+    const Driver* driver = entry ? entry->driver(car ? car->driver_index : entry->current_driver) : nullptr;
     return driver ? driver->full_name() : std::string();
 }
 

@@ -19,6 +19,7 @@ struct Event : BroadcastingEvent {
     Instant arrived;
     std::optional<float> session_time;        // ms; absent when the session was not known yet
     std::optional<std::int32_t> lap_time_ms;  // that the message of a best lap names
+    std::string driver;                       // who drove then; empty when that was not known yet
 };
 
 struct Focus {

@@ -150,7 +150,8 @@ void Client::handle(EntryListCar car) {
 
 void Client::handle(BroadcastingEvent event) {
     constexpr std::size_t most_events = 50;
-    std::string car = event.car_index < 0 ? "No Car" : driver_name(event.car_index);
+    std::string driver = driver_name(event.car_index);
+    std::string car = event.car_index < 0 ? "No Car" : driver;
     if (car.empty()) car = fmt::format("Car {}", event.car_index);
     target.info("ACC Broadcasting Event: type={} car={} ({}) msg='{}' time_ms={}", name_of(event.type),
                 event.car_index, car, event.message, event.time);
@@ -175,7 +176,7 @@ void Client::handle(BroadcastingEvent event) {
     }
     const auto lap_time_ms =
         event.type == EventType::best_session_lap ? lap_time_in(event.message) : std::nullopt;
-    heard_.events.push_back({std::move(event), clock_->now(), session_time, lap_time_ms});
+    heard_.events.push_back({std::move(event), clock_->now(), session_time, lap_time_ms, std::move(driver)});
 }
 
 }
