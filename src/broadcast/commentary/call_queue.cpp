@@ -149,9 +149,14 @@ void CallQueue::drop_if(const std::function<bool(const Happening&)>& is_wrong) {
     std::erase_if(jobs_, [&](const CommentaryJob& job) { return is_wrong(job.what); });
 }
 
+// Only how the race has ended is still news behind a replay.
 void CallQueue::replay_changed() {
-    std::erase_if(jobs_,
-                  [](const CommentaryJob& job) { return !as<RaceFinish>(job) && !as<FinishingOrder>(job); });
+    const bool has_result =
+        std::ranges::any_of(jobs_, [](const CommentaryJob& job) { return as<RaceFinish>(job) != nullptr; });
+    std::erase_if(jobs_, [&](const CommentaryJob& job) {
+        const bool tells_more = as<Finisher>(job) && !has_result;
+        return !as<RaceFinish>(job) && !as<FinishingOrder>(job) && !tells_more;
+    });
     std::deque<CommentaryJob> result = std::move(jobs_);
     *this = {};
     jobs_ = std::move(result);

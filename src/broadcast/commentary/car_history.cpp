@@ -1,5 +1,7 @@
 #include "broadcast/commentary/car_history.h"
 
+#include "broadcast/commentary/names.h"
+
 #include <algorithm>
 
 namespace commentary {
@@ -15,6 +17,32 @@ std::vector<CarRecord> car_history(const FieldLooks& looks, std::uint16_t car, s
     }
     std::ranges::reverse(history);
     return history;
+}
+
+const StandingsEntry* find_row(const FieldLook& look, std::string_view driver,
+                               std::optional<std::uint16_t> car) {
+    const auto row = std::ranges::find_if(look.cars, [&](const StandingsEntry& each) {
+        return each.name == driver && (!car || each.car_id == *car);
+    });
+    return row == look.cars.end() ? nullptr : &*row;
+}
+
+std::optional<std::uint16_t> place_before(const FieldLooks& looks, EventTime time, std::string_view driver,
+                                          std::optional<std::uint16_t> car) {
+    for (auto look = looks.all().rbegin(); look != looks.all().rend(); ++look) {
+        const std::int64_t age = std::int64_t{time} - (*look)->at;
+        const StandingsEntry* row = age >= 0 && age <= 10'000 ? find_row(**look, driver, car) : nullptr;
+        if (row && row->on_track) return row->race_position;
+    }
+    return std::nullopt;
+}
+
+const StandingsEntry* leader_behind_stop(const FieldLooks& looks, EventTime time, std::string_view driver,
+                                         std::uint16_t car) {
+    const FieldLook* now = looks.near(time);
+    if (!now || place_before(looks, time, driver, car) != 1) return nullptr;
+    const StandingsEntry* next = find_standings_row_by_position(*now, 1);
+    return next && next->car_id != car ? next : nullptr;
 }
 
 }

@@ -12,4 +12,18 @@ struct CarRecord {
 [[nodiscard]] std::vector<CarRecord> car_history(const FieldLooks& looks, std::uint16_t car,
                                                  std::string_view driver);
 
+// Null: not listed then
+[[nodiscard]] const StandingsEntry* find_row(const FieldLook& look, std::string_view driver,
+                                             std::optional<std::uint16_t> car);
+
+// Where a car was last seen on track, at most ten seconds before
+[[nodiscard]] std::optional<std::uint16_t> place_before(const FieldLooks& looks, EventTime time,
+                                                        std::string_view driver,
+                                                        std::optional<std::uint16_t> car);
+
+// Who has the lead, now that this car has given it up to stop. Null: it did not lead, or nobody has passed it
+// yet, and the next one may come in as well.
+[[nodiscard]] const StandingsEntry* leader_behind_stop(const FieldLooks& looks, EventTime time,
+                                                       std::string_view driver, std::uint16_t car);
+
 }

@@ -6,6 +6,7 @@
 #include "base/row_for.h"
 #include "base/text.h"
 #include "driving/analyses/phrases.h"
+#include "driving/standings/rival_name.h"
 #include "overlays/feeds/session.h"
 #include "telemetry/frame/session_codes.h"
 
@@ -55,18 +56,19 @@ std::string_view name_of(SessionKind session) {
 }
 
 // Of the race: what somebody drives behind the flag does not count.
-std::optional<CarEntry> fastest_of(const RaceFacts& facts) {
+const overlays::Car* fastest_of(const RaceFacts& facts, const std::vector<overlays::Car>& retired) {
     const auto& finished = facts.memory.session.finish.finished();
     std::vector<const overlays::Car*> cars;
     for (const overlays::Car& car : finished) cars.push_back(&car);
-    for (const overlays::Car& car : facts.field.cars)
-        if (std::ranges::count(finished, car.id, &overlays::Car::id) == 0) cars.push_back(&car);
+    for (const std::vector<overlays::Car>* others : {&facts.field.cars, &retired})
+        for (const overlays::Car& car : *others)
+            if (std::ranges::count(finished, car.id, &overlays::Car::id) == 0) cars.push_back(&car);
     const auto best = [](const overlays::Car* car) {
         return overlays::plausible(car->best_lap_time_ms).value_or(INT32_MAX);
     };
     const auto fastest = std::ranges::min_element(cars, {}, best);
     const bool is_told = fastest != cars.end() && best(*fastest) != INT32_MAX && car_index(**fastest);
-    return is_told ? std::optional(car_entry(**fastest)) : std::nullopt;
+    return is_told ? *fastest : nullptr;
 }
 
 std::string clean_name(const std::optional<std::string>& name) {
@@ -174,6 +176,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
     if (facts.clock) session_.latest = facts.clock;
     follow_camera(tick);
     save_grid(tick);
+    note_best_laps(facts.field);
     if (facts.clock) {
         stewards_penalties(tick, reports.stewards.penalties());
         withdrawn_penalties(tick, reports.stewards.withdrawn());
@@ -203,6 +206,21 @@ void EventSelector::save_grid(Tick& tick) {
     const auto phase = tick.facts.phase;
     if ((phase == phases::formation_lap || phase == phases::pre_session) && !tick.facts.field.cars.empty())
         session_.grid = tick.field();
+}
+
+void EventSelector::note_best_laps(const overlays::Field& field) {
+    for (const overlays::Car& car : field.cars) {
+        const auto best = overlays::plausible(car.best_lap_time_ms);
+        if (best && !driving::is_placeholder(car.name) && !session_.best_laps.contains({car.id, *best}))
+            session_.best_laps[{car.id, *best}] = car.name;
+    }
+}
+
+// A team-mate may sit in the car by now.
+overlays::Car EventSelector::as_on_best_lap(overlays::Car car) const {
+    const auto driven = session_.best_laps.find({car.id, car.best_lap_time_ms.value_or(0)});
+    if (driven != session_.best_laps.end()) car.name = driven->second;
+    return car;
 }
 
 void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::Penalty>& penalties) {
@@ -630,8 +648,11 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
     for (const GridEntry& car : order) finish.classification.push_back({car.car_number, car.driver, car.car});
     if (!order.empty() && session_.winner_called != order.front().car)
         finish.winner = finish.classification.front();
-    finish.fastest_lap = fastest_of(tick.facts);
-    if (!finish.fastest_lap && session_.fastest_lap) finish.fastest_lap = session_.fastest_lap->second;
+    const std::vector<overlays::Car> retired = tick.facts.memory.session.retired.cars(tick.facts.at);
+    if (const overlays::Car* fastest = fastest_of(tick.facts, retired))
+        finish.fastest_lap = car_entry(as_on_best_lap(*fastest));
+    else if (session_.fastest_lap)
+        finish.fastest_lap = session_.fastest_lap->second;
     if (finish.fastest_lap && reports.stewards.has_disqualified(finish.fastest_lap->car))
         finish.fastest_lap.reset();
     for (const CarEntry& car : session_.stopped) {
@@ -676,7 +697,9 @@ void EventSelector::qualifying_result(Tick& tick, const Reports& reports, EventT
     if (tick.facts.session != SessionKind::qualifying || !session_.seen_green || !reports.result_is_final
         || std::exchange(session_.result_called, true))
         return;
-    std::vector<GridEntry> grid = qualified(tick.facts.field.cars, reports.stewards);
+    std::vector<overlays::Car> cars = tick.facts.field.cars;
+    for (overlays::Car& car : cars) car = as_on_best_lap(std::move(car));
+    std::vector<GridEntry> grid = qualified(std::move(cars), reports.stewards);
     if (grid.empty()) return;
     grid.resize(std::min(grid.size(), told));
     tick.add(QualifyingResult{std::move(grid)}, now, of_the_course);

@@ -29,6 +29,7 @@ private:
     // The steps, in their order
     void follow_camera(const Tick& tick);
     void save_grid(Tick& tick);
+    void note_best_laps(const overlays::Field& field);
     void stewards_penalties(Tick& tick, const std::vector<Stewards::Penalty>& penalties);
     void withdrawn_penalties(Tick& tick, const std::set<std::uint16_t>& cars);
     void safety_car(Tick& tick);
@@ -48,6 +49,7 @@ private:
     void overtake(Tick& tick, const Report& report);
     void pit_entry(Tick& tick, const Report& report);
     void pit_exit(Tick& tick, const Report& report);
+    [[nodiscard]] overlays::Car as_on_best_lap(overlays::Car car) const;  // with the name of who drove it
     [[nodiscard]] std::optional<PenaltyCode> stewards_penalty_of(std::uint16_t car) const;
 
     void grid_calls(Tick& tick, EventTime now);
@@ -97,8 +99,9 @@ private:
         std::map<std::uint16_t, CarMemory> cars;
         std::optional<std::map<std::uint16_t, PenaltyCode>> penalties;  // the stewards', as last seen
         std::optional<std::pair<EventTime, CarEntry>> fastest_lap;
-        std::optional<std::string> fastest_lap_time;  // to a tenth
-        std::vector<CarEntry> stopped;                // on the track, at some time
+        std::optional<std::string> fastest_lap_time;                             // to a tenth
+        std::map<std::pair<std::int32_t, std::int32_t>, std::string> best_laps;  // drivers, by car and ms
+        std::vector<CarEntry> stopped;                                           // on the track, at some time
         SafetyCarCalls safety_car;
         RainCalls rain;
 

@@ -2,6 +2,7 @@
 
 #include "base/row_for.h"
 #include "base/text.h"
+#include "broadcast/commentary/car_history.h"
 #include "broadcast/commentary/lines/english.h"
 #include "broadcast/commentary/names.h"
 #include "telemetry/frame/session_codes.h"
@@ -349,8 +350,11 @@ private:
         const bool is_race = job_.session == SessionKind::race,
                    tells_place = is_race && (has_time_for_a_fact() || has_led_of_late(own_name, stop.car));
         if constexpr (std::is_same_v<Stop, PitEntry>)
-            if (const auto next = is_race ? next_leader(own_name, stop.car) : std::nullopt)
-                return one_pool("pit_entry_lead", {{"driver", stop.driver}, {"next", *next}});
+            if (const StandingsEntry* next =
+                    is_race ? leader_behind_stop(knows_.looks, job_.event_time, own_name, stop.car) : nullptr)
+                return one_pool(
+                    "pit_entry_lead",
+                    {{"driver", stop.driver}, {"next", standings_driver_reference(*next, knows_.naming)}});
         const auto place = !tells_place                     ? std::nullopt
                            : std::is_same_v<Stop, PitEntry> ? place_before(own_name, stop.car)
                                                             : place_near(own_name, stop.car);
@@ -370,14 +374,6 @@ private:
         for (const GridEntry& car : cars)
             texts.push_back(fmt::format(fmt::runtime(form), english_ordinal_words(car.position), car.driver));
         return texts;
-    }
-
-    static const StandingsEntry* find_row(const FieldLook& look, std::string_view driver,
-                                          std::optional<std::uint16_t> car) {
-        const auto row = std::ranges::find_if(look.cars, [&](const StandingsEntry& each) {
-            return each.name == driver && (!car || each.car_id == *car);
-        });
-        return row == look.cars.end() ? nullptr : &*row;
     }
 
     // Every other call or so, but the same one always
@@ -413,26 +409,9 @@ private:
         });
     }
 
-    // Who has the lead, now that this car has given it up to stop. Before anybody has passed it nobody knows:
-    // the next one may come in as well. QuietSpells tells it then.
-    [[nodiscard]] std::optional<std::string> next_leader(std::string_view driver, std::uint16_t car) const {
-        const FieldLook* now = knows_.looks.near(job_.event_time);
-        if (!now || place_before(driver, car) != 1) return std::nullopt;
-        const StandingsEntry* next = find_standings_row_by_position(*now, 1);
-        return next && next->car_id != car ? std::optional(standings_driver_reference(*next, knows_.naming))
-                                           : std::nullopt;
-    }
-
-    // Where a car was last seen on track, at most ten seconds before
     [[nodiscard]] std::optional<std::uint16_t> place_before(std::string_view driver,
                                                             std::optional<std::uint16_t> car) const {
-        const auto& looks = knows_.looks.all();
-        for (auto look = looks.rbegin(); look != looks.rend(); ++look) {
-            const std::int64_t age = std::int64_t{job_.event_time} - (*look)->at;
-            const StandingsEntry* row = age >= 0 && age <= 10'000 ? find_row(**look, driver, car) : nullptr;
-            if (row && row->on_track) return row->race_position;
-        }
-        return std::nullopt;
+        return commentary::place_before(knows_.looks, job_.event_time, driver, car);
     }
 
     // He is known to stand once the others have gone by.

@@ -77,6 +77,17 @@ std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks&
     return ClosingIn{car, *ahead, *then->car->gap_ms};
 }
 
+// Behind its clock a race goes on to the line. Of many minutes the viewers expect what the clock shows.
+float ms_to_flag(const RaceFacts& facts, std::optional<std::int32_t> laps_to_begin) {
+    constexpr float many = 600'000;
+    const float clock = facts.frame.session.time_remaining_ms.value_or(0);
+    if (clock <= 0 || clock >= many || !laps_to_begin) return clock;
+    const overlays::Car& leader = facts.field.cars.front();
+    const auto lap = overlays::plausible(leader.last_lap_time_ms);
+    const float laps = static_cast<float>(*laps_to_begin) + 1 - leader.lap_distance;
+    return lap ? std::max(clock, laps * static_cast<float>(*lap)) : clock;
+}
+
 // Empty when it is not known, or soon over
 std::string time_to_go(const RaceFacts& facts) {
     constexpr float minute = 60'000;
@@ -86,7 +97,7 @@ std::string time_to_go(const RaceFacts& facts) {
         const bool has_just_begun_one = facts.field.cars.front().lap_distance < 0.5F;
         return *laps > 1 ? counted(*laps + int{has_just_begun_one}, "lap") : "";
     }
-    const auto minutes = static_cast<int>(std::round(session.time_remaining_ms.value_or(0) / minute));
+    const auto minutes = static_cast<int>(std::round(ms_to_flag(facts, laps) / minute));
     return minutes > 1 ? counted(minutes, "minute") : "";
 }
 
@@ -123,6 +134,16 @@ constexpr std::uint8_t track_evolution = 1, pre_start = topics.size() - 2,
 
 // ---- the pick ---------------------------------------------------------------------------------------------
 
+void QuietSpells::hear(const CommentaryJob& call, const FieldLooks& looks) {
+    if (!told_.leader) return;
+    if (const auto* pass = std::get_if<Overtake>(&call.what); pass && pass->to == 1) told_.leader = pass->car;
+    if (const auto* shown = std::get_if<LeaderOnCamera>(&call.what)) told_.leader = shown->car;
+    if (const auto* last_lap = std::get_if<LastLap>(&call.what)) told_.leader = last_lap->car;
+    if (const auto* stop = std::get_if<PitEntry>(&call.what); stop && !stop->penalty)
+        if (const auto* next = leader_behind_stop(looks, call.event_time, stop->driver, stop->car))
+            told_.leader = next->car_id;
+}
+
 std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& facts, const FieldLooks& looks,
                                             const Stewards& stewards) {
     const std::uint8_t phase = facts.phase.value_or(0);
@@ -132,8 +153,7 @@ std::optional<Discussion> QuietSpells::pick(EventTime now, const RaceFacts& fact
     const bool is_won = !facts.memory.session.finish.finished().empty();  // some games go on with their phase
     if (!facts.is_race() || phase < 2 || (phase > green && !is_last_lap) || is_won || !looks.latest())
         return {};
-    // The other games report who takes the lead.
-    if (phase >= green && !facts.frame.session.clocks_events)
+    if (phase >= green)
         if (auto news = pick_new_leader(now, looks)) return news;
     if (!told_.call) told_.call = looks.all().front()->at;
     if (!has_passed(told_.call, quiet_ms, now) || !has_passed(told_.discussion, between_discussions_ms, now))

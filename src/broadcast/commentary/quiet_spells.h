@@ -15,9 +15,10 @@ class QuietSpells {
 public:
     explicit QuietSpells(std::uint64_t seed) : chance_(seed) {}
 
-    void call_made(EventTime now) { told_.call = now; }  // the quiet begins anew
-    void was_silent() { told_.discussion.reset(); }      // the model had nothing to say
-    void reset() { told_ = {}; }                         // another session
+    void call_made(EventTime now) { told_.call = now; }             // the quiet begins anew
+    void hear(const CommentaryJob& call, const FieldLooks& looks);  // it may name who leads
+    void was_silent() { told_.discussion.reset(); }                 // the model had nothing to say
+    void reset() { told_ = {}; }                                    // another session
 
     [[nodiscard]] std::optional<Discussion> pick(EventTime now, const RaceFacts& facts,
                                                  const FieldLooks& looks, const Stewards& stewards);

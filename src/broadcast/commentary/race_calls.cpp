@@ -148,6 +148,7 @@ std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, Eve
         queue.drop_if([&](const Happening& what) { return is_hollow(what, facts.field, stewards); });
         if (auto job = queue.pick(now)) {
             quiet_spells.call_made(now);
+            quiet_spells.hear(*job, looks);
             return *std::move(job);
         }
     }

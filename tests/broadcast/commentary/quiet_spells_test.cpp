@@ -102,6 +102,11 @@ TEST_F(QuietRace, tells_every_few_minutes_how_long_it_still_goes) {
     frame.session.time_remaining_ms = 1'210'000;
     EXPECT_THAT(told(), testing::ElementsAre("20 minutes", "20 minutes"));
     quiet.reset();
+    frame.session.time_remaining_ms = 121'000;
+    for (overlays::Car& car : field.cars) car.last_lap_time_ms = 130'000, car.lap_distance = 0.5F;
+    EXPECT_THAT(told(), testing::ElementsAre("three minutes", "three minutes")) << "to the line";
+    quiet.reset();
+    frame.session.time_remaining_ms.reset();
     frame.session.total_race_laps = 12;
     for (overlays::Car& car : field.cars) car.lap_number = 8, car.lap_distance = 0.3F;
     EXPECT_THAT(told(), testing::ElementsAre("five laps", "five laps"));

@@ -226,6 +226,24 @@ TEST_F(Calls, the_result_also_behind_a_replay) {
     EXPECT_EQ(count("race_finish"), 1);
 }
 
+TEST_F(Calls, the_podium_also_behind_a_replay_of_the_finish) {
+    start_race();
+    run_until(100);
+    race.frame.session.session_phase = phases::over;
+    run_until(110);
+    said.clear();
+    for (const std::int32_t id : {0, 1, 2}) car(id).has_finished = true;
+    run_until(112);
+    for (const bool plays : {true, false}) {
+        race.spectator.set(telemetry::SpectatorState{.is_replay_playing = plays});
+        run_until(now() + 10);
+    }
+    run_until(now() + 10);
+    ASSERT_EQ(count("finisher"), 3);
+    for (const std::int32_t id : {0, 1, 2})
+        EXPECT_THAT(lead_line(static_cast<std::size_t>(id)).text, HasSubstr(driver_of(id)));
+}
+
 // The leader's lap is counted a tick late: meanwhile he seems to be last.
 TEST_F(Calls, name_one_winner_of_a_close_finish) {
     start_race();
@@ -810,6 +828,26 @@ TEST_F(Calls, a_new_leader_where_the_game_reports_none) {
     EXPECT_TRUE(is_from("new_leader", lead_line(0))) << lead_line(0).text;
 }
 
+TEST_F(Calls, who_leads_when_the_leader_has_stopped) {
+    start_race();
+    run_until(20);
+    report(Type::PitEntry, 0);
+    car(0).pit_status = telemetry::CarLocation::InPitLane;
+    run_until(25);
+    EXPECT_EQ(count("pit_entry"), 1);
+    set_order({1, 2, 0, 3, 4, 5});
+    car(0).pit_status = telemetry::CarLocation::InPitLane;
+    run_until(40);
+    ASSERT_TRUE(is_from("pit_entry_lead", said.back())) << said.back().text;
+    EXPECT_THAT(said.back().text, HasPattern("DriverA.*DriverB|DriverB.*DriverA"));
+
+    said.clear();
+    report_pass(2, 2, 1);
+    set_order({2, 1, 3, 0, 4, 5});
+    run_until(55);
+    EXPECT_THAT(called(), testing::ElementsAre("40.0 overtake")) << "the call has named him";
+}
+
 TEST_F(Calls, gather_what_happens_while_the_booth_speaks) {
     start_race();
     run_until(20);
@@ -909,6 +947,31 @@ TEST_F(Calls, in_the_result_who_has_stopped_for_good) {
     ASSERT_NE(result, said.end());
     EXPECT_THAT(result->text,
                 HasPattern("(DriverC didn't make it to the flag|No finish today for DriverC)[.]$"));
+}
+
+TEST_F(Calls, the_fastest_lap_of_who_has_driven_it) {
+    for (const bool has_left : {true, false}) {
+        report_like_acc(false);
+        start_race();
+        run_until(now() + 20);
+        for (std::int32_t id = 0; id < 6; ++id) car(id).best_lap_time_ms = 100'000 - id;
+        run_until(now() + 5);
+        if (has_left)
+            race.frame.opponents.opponents.pop_back();
+        else
+            car(5).name = "Team Mate";
+        run_until(now() + 70);
+        race.frame.session.session_phase = phases::over;
+        for (overlays::Car& each : race.frame.opponents.opponents) each.has_finished = true;
+        run_until(now() + 60);
+        const auto result = std::ranges::find(said, "race_finish", &Line::variant);
+        ASSERT_NE(result, said.end());
+        EXPECT_THAT(result->text, HasPattern("DriverF had the fastest lap|fastest lap went to DriverF"));
+        race.frame.opponents.opponents.clear();
+        said.clear();
+        clock_ms = 0;
+        race.frame.session.session_phase = phases::pre_session;
+    }
 }
 
 // The last phase begins before the leader is home, and the game renews places a lap late.
