@@ -169,6 +169,8 @@ void LapCount::begin_session() {
 // A lap behind the pace car takes half as much: it is the lap in the middle that counts.
 float FuelUse::laps_left(std::int32_t lap, float fuel) {
     constexpr std::size_t laps_looked_at = 5;
+    constexpr float filled_up = 0.05F;  // l
+    if (start_ && fuel > std::exchange(fuel_, fuel) + filled_up) start_->was_seen = false;
     const bool is_whole =
         start_ && start_->was_seen && start_->lap > 0;  // not the way from the garage or grid
     if (is_whole && lap > start_->lap && start_->fuel > fuel) used_.push_back(start_->fuel - fuel);

@@ -36,10 +36,11 @@ private:
     struct LapStart {
         std::int32_t lap;
         float fuel;
-        bool was_seen;  // not by a program that was started in the middle of the lap
+        bool was_seen;  // whole, without a stop, and not by a program that was started in its middle
     };
     std::optional<LapStart> start_;
     std::deque<float> used_;  // by the last laps, l
+    float fuel_ = 0;          // in the last frame
 };
 
 // Times the sectors, since the simulator does not.

@@ -220,6 +220,15 @@ TEST(IracingFuelUse, counts_what_a_lap_took) {
     EXPECT_EQ(use.laps_left(2, 77.5F), 31);
 }
 
+// He breaks off his first timed lap, and the garage gives him the same fuel again.
+TEST(IracingFuelUse, counts_no_lap_in_which_the_tank_was_filled) {
+    FuelUse use;
+    for (const auto& [lap, fuel] :
+         {std::pair(0, 20.0F), {0, 17.2F}, {1, 17.1F}, {1, 15.9F}, {1, 20.0F}, {1, 17.2F}, {2, 17.05F}})
+        EXPECT_EQ(use.laps_left(lap, fuel), 0);
+    EXPECT_FLOAT_EQ(use.laps_left(3, 14.05F), 14.05F / 3);
+}
+
 TEST(IracingSectorClock, times_whole_sectors) {
     SectorClock clock;
     EXPECT_EQ(clock.last_sector(1, 50'000), 0);

@@ -45,6 +45,12 @@ export function signed(value: Value, decimals = 2): string {
   return Number(figure) ? `${value < 0 ? "−" : "+"}${figure}` : figure; // "−0.00" is nothing
 }
 
+// Keeps a figure until it is so far off: what the throttle and the clock move in turns would flicker.
+export function steady(off: number) {
+  let shown = 0;
+  return (now: number) => (shown = now !== 0 && Math.abs(now - shown) < off ? shown : now);
+}
+
 // The texts "overlay.<word>"
 type WordOf<Key> = Key extends `overlay.${infer Name}` ? Name : never;
 export type Word = WordOf<TextKey>;

@@ -9,7 +9,7 @@ import { load, type OverlayKey } from "./all";
 import { rowsThatFit } from "./field";
 import Frame from "./Frame.svelte";
 import Instrument from "./Instrument.svelte";
-import { type Feeds, makeKit, signed } from "./kit";
+import { type Feeds, makeKit, signed, steady } from "./kit";
 import { Outline } from "./outline";
 import { pitOrder } from "./rules";
 import { samplesIn } from "./samples";
@@ -214,6 +214,10 @@ test("a session whose elapsed time the game does not tell has no bar", async () 
   const bars = async (elapsed: string) =>
     (await drawn("endurance_timer", { endurance_timer: { ...samples.endurance_timer!, elapsed } })).querySelectorAll("i").length;
   expect([await bars("00:41:10"), await bars("00:00:00")]).toEqual([1, 0]);
+});
+
+test("the missing fuel stands still while need and tank fall in turns", () => {
+  expect([14, 13.94, 14.02, 13.85, 13.9, 0.05, 0].map(steady(0.1))).toEqual([14, 14, 14, 13.85, 13.85, 0.05, 0]);
 });
 
 test("the fuel to add is rounded up in gallons too", () => {

@@ -115,7 +115,8 @@ void SectorComparison::observe(const Tick& tick) {
     const double time = tick.sector->time_ms / 1000.0;
     auto& best = best_[index];
     last_[index] = time;
-    best_before_last_[index] = best;
+    to_beat_[index] = sector_of(tick.references.best, index);
+    if (best && (!to_beat_[index] || *best < *to_beat_[index])) to_beat_[index] = best;
     if (is_of_out_lap_) return;
     in_traffic_[index] = is_held_up(tick);
     told_slow_[index] = false;
@@ -255,9 +256,8 @@ void SectorComparison::take_stored_time(const Tick& tick) {
 
 void SectorComparison::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     for (std::size_t index = 0; index < sectors; ++index) {
-        auto best = sector_of(tick.references.best, index);
-        const auto of_session = best_before_last_[index];
-        if (of_session && (!best || of_session < best)) best = of_session;
+        // Once the lap is stored as the best one, a sector would be compared with itself.
+        const auto best = to_beat_[index] ? to_beat_[index] : sector_of(tick.references.best, index);
         snapshot.sectors[index] = {last_[index], best};
     }
 }

@@ -107,6 +107,16 @@ TEST_F(SectorLines, a_best_lap_s_last_sector_is_the_best_one) {
     EXPECT_EQ(shown.sectors[2].best, 30);
 }
 
+TEST_F(SectorLines, a_better_lap_s_sectors_go_on_showing_what_they_have_gained) {
+    references.best->best_sector_3 = 30;
+    (void)drive(29'500, 2);
+    references.best->best_sector_3 = 29.5;  // stored
+    DrivingSnapshot shown;
+    comparison.publish(tick, shown);
+    EXPECT_EQ(shown.sectors[2].time, 29.5);
+    EXPECT_EQ(shown.sectors[2].best, 30);
+}
+
 TEST_F(SectorLines, name_a_loss_that_repeats_itself) {
     set_best(30);
     EXPECT_EQ(drive(31'200), Keys{"sector.slower_big"});
