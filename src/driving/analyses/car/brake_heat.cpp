@@ -93,7 +93,11 @@ void BrakeHeat::judge(const Tick& tick, Lines& lines) {
     const auto limits = limits_in(tick);
     if (!limits) return;
     const Wheels temperature = mean();
-    const Finding found = find(temperature, *limits, state_);
+    Finding found = find(temperature, *limits, state_);
+    if (found.state != cold)
+        not_cold_.start(tick.now);
+    else if (!not_cold_.is_due(tick.now))
+        found.state = warming;
     have_been_warm_ |= found.state == optimal;
     if (found.state != state_ && (found.state == critical || Cooldown{lasting, changed_at_}.is_due(tick.now)))
         change_to(found.state, tick.now);

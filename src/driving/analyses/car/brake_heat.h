@@ -44,6 +44,7 @@ private:
     std::optional<BrakeState> trouble_;  // from which they have not recovered: cold, hot or critical
     Warning critical_line_{45, 240}, hot_line_{120, 900}, cold_line_{90, 900};
     Cooldown recovered_line_{90};
+    Cooldown not_cold_{60};  // all cool down on a long straight
     bool hot_heard_ = false;
     bool have_been_warm_ = false;  // a light car's never are
 };

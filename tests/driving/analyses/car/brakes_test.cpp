@@ -54,7 +54,7 @@ TEST_F(BrakeTemperature, is_judged_by_what_is_known_of_the_car) {
     frame.car = "lotus_49";
     EXPECT_EQ(at({100, 100, 90, 90}, 200), Keys{});
     EXPECT_EQ(at({400, 400, 350, 350}, 20), Keys{});
-    EXPECT_EQ(at({100, 100, 90, 90}, 200), Keys{"braketemp.cold_moderate"});
+    EXPECT_EQ(at({100, 100, 90, 90}, 200), Keys{"braketemp.cold_very"});
 }
 
 TEST_F(BrakeTemperature, the_same_warning_comes_soon_only_when_it_is_worse) {
@@ -75,6 +75,15 @@ TEST_F(BrakeTemperature, cold_brakes_in_the_dry_only) {
     frame.tyre_compound_name = "dry_compound";
     frame.speed = 50;
     EXPECT_EQ(at({90, 90, 80, 80}, 200), Keys{}) << "behind the safety car";
+}
+
+TEST_F(BrakeTemperature, a_long_straight_is_no_reason_to_speak) {
+    for (int lap = 0; lap < 5; ++lap) {
+        EXPECT_EQ(at({550, 550, 290, 290}, 5), Keys{});
+        EXPECT_EQ(at({290, 290, 190, 190}, 20), Keys{});
+        EXPECT_EQ(at({160, 160, 125, 125}, 15), Keys{});
+    }
+    EXPECT_EQ(at({160, 160, 125, 125}, 90), Keys{"braketemp.cold_moderate"}) << "behind the safety car";
 }
 
 struct WornBrakes : Brakes<BrakeWear> {
