@@ -31,7 +31,8 @@ void LapsHere::new_session() {
 }
 
 bool LapsHere::is_close_before(float place, const Tick& tick) const {
-    constexpr float close = 60;
+    constexpr float seconds = 4;  // to hear it before he brakes
+    const float close = std::max(60.0F, tick.frame.speed / 3.6F * seconds);
     const float here = tick.frame.distance, from = place - close;
     return (here >= from && here < place) || (length > 0 && from < 0 && here >= length + from);
 }

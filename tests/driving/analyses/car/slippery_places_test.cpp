@@ -66,8 +66,8 @@ struct Slides : Laps<SlipMap> {
 TEST_F(Slides, are_told_on_the_next_lap) {
     EXPECT_EQ(slide_at({}), Keys{});
     EXPECT_EQ(slide_at({1000}), Keys{});
-    EXPECT_EQ(slide_at({1000, 3000, 3050, 4000}), Keys{"slipmap.slid_here at 940"});
-    EXPECT_EQ(slide_at({}), (Keys{"slipmap.slid_here at 940", "slipmap.slid_here at 2940"}));
+    EXPECT_EQ(slide_at({1000, 3000, 3050, 4000}), Keys{"slipmap.slid_here at 800"});
+    EXPECT_EQ(slide_at({}), (Keys{"slipmap.slid_here at 800", "slipmap.slid_here at 2800"}));
     EXPECT_EQ(said.category, "slip_map:Bruxelles");
     EXPECT_EQ(slide_at({}), Keys{});
 }
@@ -77,7 +77,7 @@ TEST_F(Slides, outlive_the_session_but_not_the_car) {
     analysis.new_session();
     frame.lap_number = 0;
     EXPECT_EQ(slide_at({1000}), Keys{});
-    EXPECT_EQ(slide_at({1000}), Keys{"slipmap.slid_here at 940"});
+    EXPECT_EQ(slide_at({1000}), Keys{"slipmap.slid_here at 800"});
     frame.car = "porsche_992_gt3_r";
     EXPECT_EQ(slide_at({1000}), Keys{});
     EXPECT_EQ(slide_at({1000}), Keys{});
@@ -105,7 +105,7 @@ struct Slippery : Laps<SlipperyCorners> {
 
 TEST_F(Slippery, a_front_wheel_that_nearly_locked) {
     EXPECT_EQ(lap_with({.front_slip = -0.3F}), Keys{});
-    EXPECT_EQ(lap_with({.front_slip = -0.6F}), Keys{"wetcorner.lockup at 840"});
+    EXPECT_EQ(lap_with({.front_slip = -0.6F}), Keys{"wetcorner.lockup at 700"});
     EXPECT_EQ(lap_with({}), Keys{}) << "the lock-up itself the driver has noticed";
 }
 
@@ -134,7 +134,7 @@ TEST_F(Slippery, front_wheels_that_nearly_lock_wherever_he_brakes) {
 TEST_F(Slippery, a_spin_is_no_braking_with_the_wheel_turned) {
     frame.session.session_type = 0;
     for (const auto& [slowest, keys] :
-         {std::pair(60.0F, Keys{"wetcorner.brake_straight at 840"}), {10.0F, Keys{}}}) {
+         {std::pair(60.0F, Keys{"wetcorner.brake_straight at 700"}), {10.0F, Keys{}}}) {
         analysis = {};
         for (int i = 0; i < 3; ++i) lap_with({});
         lap([&](float distance) {
@@ -150,10 +150,10 @@ TEST_F(Slippery, a_spin_is_no_braking_with_the_wheel_turned) {
 TEST_F(Slippery, rear_wheels_that_spin_more_than_usual) {
     for (int i = 0; i < 3; ++i) lap_with({.tc = 0.1F});
     lap_with({.tc = 0.6F});
-    EXPECT_EQ(lap_with({.tc = 0.1F, .gear = 4}), Keys{"wetcorner.exit_spin at 840"});
+    EXPECT_EQ(lap_with({.tc = 0.1F, .gear = 4}), Keys{"wetcorner.exit_spin at 700"});
     lap_with({.tc = 0.1F, .gear = 4});
     lap_with({.tc = 0.6F});
-    EXPECT_EQ(lap_with({}), Keys{"wetcorner.exit_spin_gear at 840"});
+    EXPECT_EQ(lap_with({}), Keys{"wetcorner.exit_spin_gear at 700"});
     EXPECT_EQ(said.values[1].value, "4");
     tick.race = true;
     lap_with({.tc = 0.9F});
@@ -164,7 +164,7 @@ TEST_F(Slippery, braking_with_the_wheel_turned) {
     frame.session.session_type = 0;
     for (int i = 0; i < 3; ++i) lap_with({});
     lap_with({.turned_braking_m = 80});
-    EXPECT_EQ(lap_with({.turned_braking_m = 80}), Keys{"wetcorner.brake_straight at 840"});
+    EXPECT_EQ(lap_with({.turned_braking_m = 80}), Keys{"wetcorner.brake_straight at 700"});
     EXPECT_EQ(lap_with({}), Keys{}) << "once is enough";
 }
 
