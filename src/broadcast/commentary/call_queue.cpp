@@ -67,6 +67,17 @@ bool goes_first(const CommentaryJob& job) {
     return is_winner(job) || as<SafetyCar>(job) || moves_finishers(job.what);
 }
 
+template <class... Kinds>
+bool is_one_of(const Happening& what) {
+    return (std::holds_alternative<Kinds>(what) || ...);
+}
+
+// A decision, a result or a state of the race. Nothing else would ever tell it.
+bool is_news_behind_a_replay(const Happening& what) {
+    return is_one_of<RaceFinish, FinishingOrder, Finisher, QualifyingResult, Penalty, PenaltyWithdrawn,
+                     SafetyCar, Rain>(what);
+}
+
 const Finisher* finisher_behind_podium(const CommentaryJob& job) {
     const auto* finisher = as<Finisher>(job);
     return finisher && finisher->position > 3 ? finisher : nullptr;
@@ -149,17 +160,17 @@ void CallQueue::drop_if(const std::function<bool(const Happening&)>& is_wrong) {
     std::erase_if(jobs_, [&](const CommentaryJob& job) { return is_wrong(job.what); });
 }
 
-// Only how the race has ended is still news behind a replay.
 void CallQueue::replay_changed() {
+    constexpr std::int32_t longer_than_a_replay = 120'000;  // ms
     const bool has_result =
         std::ranges::any_of(jobs_, [](const CommentaryJob& job) { return as<RaceFinish>(job) != nullptr; });
     std::erase_if(jobs_, [&](const CommentaryJob& job) {
-        const bool tells_more = as<Finisher>(job) && !has_result;
-        return !as<RaceFinish>(job) && !as<FinishingOrder>(job) && !tells_more;
+        return !is_news_behind_a_replay(job.what) || (has_result && as<Finisher>(job));
     });
-    std::deque<CommentaryJob> result = std::move(jobs_);
+    std::deque<CommentaryJob> news = std::move(jobs_);
     *this = {};
-    jobs_ = std::move(result);
+    jobs_ = std::move(news);
+    for (CommentaryJob& job : jobs_) job.max_age = std::max(job.max_age, longer_than_a_replay);
 }
 
 std::optional<CommentaryJob> CallQueue::pick(EventTime now) {

@@ -15,7 +15,7 @@ public:
     // Drops what has grown old, what is known already, and most stops at the back. In every tick
     void thin_out(EventTime now);
     void drop_if(const std::function<bool(const Happening&)>& is_wrong);
-    void replay_changed();  // one has begun or ended: behind it only the result is still news
+    void replay_changed();  // one has begun or ended: behind it little is still news
     // The next call, if one is due
     std::optional<CommentaryJob> pick(EventTime now);
 

@@ -133,7 +133,7 @@ CallsStep::Cut RaceCalls::State::find_calls(const RaceFacts& facts, const News& 
     std::vector<CommentaryJob> jobs = selector.select_commentary_events(
         facts, {.result_is_final = news.result_is_final, .track_cuts = news.track_cuts, .stewards = stewards},
         clock_before_start(facts.at));
-    if (facts.clock) stewards.time_penalties_told();
+    if (facts.clock) stewards.news_told();
     replays.add_replay_candidates(jobs);
     if (now) looks.record_field_look(*now, facts.field, facts.is_neutralized());
     const bool is_major = queue.enqueue(std::move(jobs), looks.latest().get());

@@ -84,23 +84,22 @@ void Stewards::apply_lasting(const RaceFacts& facts) {
 
 // Whatever else he was given is applied anew.
 void Stewards::take_back_withdrawn() {
-    withdrawn_now_.clear();
     std::erase_if(lasting_, [&](const auto& each) {
         const auto& [id, penalty] = each;
         if (!withdrawn_.contains(id)) return false;
         if (penalty.car) {
             (penalty.code == PenaltyCode::time ? time_added_ : disqualified_).erase(*penalty.car);
-            withdrawn_now_.insert(*penalty.car);
+            withdrawn_from_.insert(*penalty.car);
         }
         return true;
     });
     std::erase_if(penalties_, [&](const Penalty& penalty) {
         if (!withdrawn_.contains(penalty.id)) return false;
-        withdrawn_now_.insert(penalty.car);
+        withdrawn_from_.insert(penalty.car);
         return true;
     });
     for (const auto& [id, penalty] : lasting_)  // by the other steward
-        if (penalty.car) withdrawn_now_.erase(*penalty.car);
+        if (penalty.car) withdrawn_from_.erase(*penalty.car);
 }
 
 void Stewards::step(const RaceFacts& facts) {
@@ -144,6 +143,7 @@ void Stewards::new_session(bool was_joined) {
     penalties_.clear();
     disqualified_.clear();
     time_added_.clear();
+    withdrawn_from_.clear();
 }
 
 void Stewards::give(const overlays::Car& car, const New& penalty) {
@@ -162,7 +162,8 @@ void Stewards::take_over(const overlays::Car& car, const std::string& id, Penalt
         penalties_.push_back({.id = id, .driver = car.name, .car = index, .code = code, .is_news = false});
 }
 
-void Stewards::time_penalties_told() {
+void Stewards::news_told() {
+    withdrawn_from_.clear();
     std::erase_if(penalties_, [](const Penalty& penalty) { return penalty.code == PenaltyCode::time; });
 }
 

@@ -25,9 +25,9 @@ public:
 
     void step(const RaceFacts& facts);
     [[nodiscard]] const std::vector<Penalty>& penalties() const { return penalties_; }
-    // In the last step, whoever they were given to
-    [[nodiscard]] const std::set<std::uint16_t>& withdrawn() const { return withdrawn_now_; }
-    void time_penalties_told();  // they are added at the end: there is no more to say of them
+    // Since the last news were told, whoever they were given to
+    [[nodiscard]] const std::set<std::uint16_t>& withdrawn() const { return withdrawn_from_; }
+    void news_told();  // of withdrawals and added time there is no more to say
     [[nodiscard]] const std::set<std::uint16_t>& disqualified() const { return disqualified_; }
     [[nodiscard]] bool has_disqualified(std::uint16_t car) const { return disqualified_.contains(car); }
     [[nodiscard]] bool has_disqualified(const overlays::Car& car) const;
@@ -60,7 +60,7 @@ private:
     std::set<std::string> withdrawn_;         // ids of penalties
     std::map<std::string, Lasting> lasting_;  // by id; of earlier sessions, too
     std::vector<Penalty> penalties_;
-    std::set<std::uint16_t> disqualified_, time_added_, withdrawn_now_;
+    std::set<std::uint16_t> disqualified_, time_added_, withdrawn_from_;
 };
 
 }

@@ -221,9 +221,28 @@ TEST_F(Calls, the_result_also_behind_a_replay) {
     tick();
     for (const bool plays : {true, false}) {
         race.spectator.set(telemetry::SpectatorState{.is_replay_playing = plays});
-        run_until(now() + 10);
+        run_until(now() + 30);
     }
     EXPECT_EQ(count("race_finish"), 1);
+}
+
+TEST_F(Calls, what_the_stewards_decide_before_and_during_a_replay) {
+    start_race();
+    for (const std::int32_t id : {2, 3}) car(id).car_number = std::to_string(id);
+    run_until(20);
+    calls.penalty_published({.id = "a", .race_number = "2", .command = "drive_through"});
+    run_until(22);
+    calls.penalty_published({.id = "b", .race_number = "3", .command = "drive_through"});
+    run_until(23);
+    race.spectator.set(telemetry::SpectatorState{.is_replay_playing = true});
+    run_until(35);
+    calls.penalty_published({.id = "withdrawn-a", .race_number = "2", .command = "warning"});
+    run_until(50);
+    EXPECT_EQ(count("penalty"), 1);
+    race.spectator.set(telemetry::SpectatorState{.is_replay_playing = false});
+    run_until(80);
+    EXPECT_EQ(count("penalty"), 2);
+    EXPECT_EQ(count("penalty_withdrawn"), 1);
 }
 
 TEST_F(Calls, the_podium_also_behind_a_replay_of_the_finish) {
