@@ -37,6 +37,12 @@ SettingsStore::SettingsStore(const std::filesystem::path& file, platform::Secret
     current_.set(std::move(loaded.config));
 }
 
+SettingsStore::~SettingsStore() {
+    if (!is_unsaved_) return;
+    if (const auto saved = file_.save(*current_.get()); !saved)
+        config_log.warning("[CONFIG] Settings not saved: {}", saved.error().text);
+}
+
 Result<> SettingsStore::apply(const Edit& edit, IfNotSaved if_not_saved) {
     const std::lock_guard guard(changing_);
     const auto before = current_.get();
@@ -51,6 +57,7 @@ Result<> SettingsStore::apply(const Edit& edit, IfNotSaved if_not_saved) {
     if (!saved) config_log.warning("[CONFIG] Settings not saved: {}", saved.error().text);
     if (!saved && !keep) return saved;
     if (!keep) current_.set(next);
+    is_unsaved_ = !saved;
 
     const SettingsChange change{sections_that_differ(*before, *next), saved.has_value()};
     if (!change.sections.empty())

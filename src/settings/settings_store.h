@@ -10,7 +10,7 @@ namespace settings {
 
 struct SettingsChange {
     std::vector<std::string_view> sections;  // keys of Config that differ now, in its order
-    bool saved = true;                       // false: the disk refused, and the change ends with the program
+    bool saved = true;                       // false: the disk refused; the next save or the end tries again
 
     [[nodiscard]] bool has(std::string_view section) const;
 };
@@ -21,6 +21,9 @@ class SettingsStore {
 public:
     // Loads the file.
     SettingsStore(const std::filesystem::path& file, platform::SecretStore& secrets, const Clock& clock);
+    ~SettingsStore();  // writes what the disk has refused: there may be room by now
+    SettingsStore(const SettingsStore&) = delete;
+    SettingsStore& operator=(const SettingsStore&) = delete;
 
     [[nodiscard]] std::shared_ptr<const Config> get() const { return current_.get(); }
 
@@ -67,7 +70,7 @@ private:
 
     std::mutex changing_;
     SettingsFile file_;
-    bool may_save_ = true;
+    bool may_save_ = true, is_unsaved_ = false;
     std::optional<UnusableFile> unusable_;
     Snapshot<Config> current_;
     std::list<Listener> listeners_;
