@@ -3,6 +3,7 @@ import "./look/tokens.css";
 import "./look/base.css";
 import "./look/controls.css";
 import "./look/review.css";
+import "./parts/wheelOverNumbers";
 
 import { mount } from "svelte";
 

@@ -34,18 +34,17 @@ test("the type of a setting decides its control, and only what changed is writte
   expect(written()).toEqual([{ audio: { volume: 0.5 } }]);
 
   written = await open({ at: "database.telemetry_retention_days", unit: "days" });
-  type("spinbutton", "14");
+  type("textbox", "14");
   expect(written()).toEqual([{ database: { telemetry_retention_days: 14 } }]);
 
   written = await open({ at: "telemetry.acc_broadcasting_password", secret: true });
-  expect(screen.queryByRole("textbox")).toBeNull(); // dots
-  type(screen.getByLabelText("Broadcasting password"), "xyz");
+  expect(type(screen.getByLabelText("Broadcasting password"), "xyz").type).toBe("password");
   expect(written()).toEqual([{ telemetry: { acc_broadcasting_password: "xyz" } }]);
 });
 
 test("a refused value says why, and the old one stands again", async () => {
   await open({ at: "telemetry.f1_udp_port" }, refused("No space left on device"));
-  const field = type("spinbutton", "20778");
+  const field = type("textbox", "20778");
   expect((await screen.findByRole("alert")).textContent).toContain("No space");
   expect(field.value).toBe("20777");
 });
@@ -55,16 +54,23 @@ test.each([
   ["0", false, "Enter a whole number from 1 to 65535."],
   ["20777.5", false, "Enter a whole number from 1 to 65535."],
   ["0.5", true, "Enter a number from 1 to 65535."],
+  ["many", false, "Enter a whole number from 1 to 65535."],
   ["", false, undefined],
 ])("a number mistyped as '%s' is answered with what is possible, and nobody else is asked", async (typed, decimals, answer) => {
   const written = await open({ at: "telemetry.f1_udp_port", limits: [1, 65535], decimals });
-  const field = type("spinbutton", typed);
+  const field = type("textbox", typed);
   await expect.poll(() => screen.queryByRole("alert")?.textContent).toBe(answer);
   expect(field.value).toBe("20777");
   expect(written()).toEqual([]);
-  type("spinbutton", "20778");
+  type("textbox", "20778");
   expect(written()).toEqual([{ telemetry: { f1_udp_port: 20778 } }]);
   await expect.poll(() => screen.queryByRole("alert")).toBeNull();
+});
+
+test("a comma is a decimal point", async () => {
+  const written = await open({ at: "database.telemetry_max_gb", decimals: true });
+  type("textbox", "1,5");
+  expect(written()).toEqual([{ database: { telemetry_max_gb: 1.5 } }]);
 });
 
 test("what the program or another window has changed stands there at once, and nothing that is being typed is lost", async () => {
@@ -72,7 +78,7 @@ test("what the program or another window has changed stands there at once, and n
   const program = play({ ...everything, get_config: () => now });
   await settings.start();
   render(SettingRow, { at: "telemetry.acc_broadcasting_port" } as never);
-  const field = screen.getByRole("spinbutton") as HTMLInputElement;
+  const field = screen.getByRole("textbox") as HTMLInputElement;
   now = { ...now, telemetry: { ...now.telemetry, acc_broadcasting_port: 9001 } };
   program.tell("settings-changed", ["telemetry"]);
   await expect.poll(() => field.value).toBe("9001");

@@ -2,6 +2,7 @@ import { type Component, mount } from "svelte";
 
 import base from "../look/base.css?inline";
 import controls from "../look/controls.css?inline";
+import "../parts/wheelOverNumbers";
 import CommentaryCard from "./air/CommentaryCard.svelte";
 import OnAir from "./air/OnAir.svelte";
 import CameraControl from "./camera/CameraControl.svelte";

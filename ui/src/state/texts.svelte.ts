@@ -41,6 +41,6 @@ const englishRefusals = Object.entries(english).filter(([key]) => key.startsWith
 // Why something did not work: commands refuse with a key of ours, with words, or with a record that holds either.
 export function reason(refusal: unknown): string {
   const { message, code } = (refusal ?? {}) as { message?: unknown; code?: unknown };
-  const said = texts.say(String(message ?? code ?? refusal));
+  const said = texts.say(String(message ?? code ?? refusal)).replace("GGUF download failed", english["refusal.download_failed"]);
   return englishRefusals.reduce((all, [key, words]) => all.replace(words, () => texts.say(key)), said);
 }

@@ -32,5 +32,5 @@ test("what the program refuses in English is said in the driver's language, also
   expect(reason({ message: `Der Download ist fehlgeschlagen: ${unreachable}` })).toMatch(told);
   expect(reason("Disk full")).toBe("Disk full");
   await texts.speak("en-us");
-  expect(reason(unreachable)).toBe(unreachable);
+  expect(reason(`GGUF download failed: ${unreachable}`)).toBe(`The download failed: ${unreachable}`);
 });

@@ -110,6 +110,8 @@ test("a shaker whose device is gone stays, marked", patiently, async () => {
   const { asked } = await open({ get_config: { ...config, haptic: shakers }, reset_haptic_effect_intensities: null });
   await screen.findByText("Pedal amplifier (not connected)", {}, patiently);
   await click("region", "Seat", "Reset");
+  expect(asked("reset_haptic_effect_intensities")).toEqual([]); // first comes a question
+  await click("region", "Seat", "Reset");
   expect(asked("reset_haptic_effect_intensities")).toEqual([{ id: "1" }]);
 });
 
