@@ -27,6 +27,9 @@ struct Process {
 
 // The file names of the programs that run now, whoever runs them.
 [[nodiscard]] std::vector<std::string> running_programs();
+// Without those of somebody else who is signed in at this computer as well. One that nobody signed in for, or
+// of which the system doesn't tell, counts as ours.
+[[nodiscard]] std::vector<std::string> programs_of_this_account();
 
 [[nodiscard]] std::optional<std::string> variable_in(const std::vector<std::string>& environment,
                                                      std::string_view name);

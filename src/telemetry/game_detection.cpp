@@ -51,7 +51,11 @@ bool is_running(GameKind game, const Programs& programs) {
     return std::ranges::find(programs, game, names::game_of_program) != programs.end();
 }
 
-bool is_running(GameKind game) { return is_running(game, platform::running_programs()); }
+bool is_running(GameKind game) { return is_running(game, platform::programs_of_this_account()); }
+
+bool runs_for_another_account(GameKind game) {
+    return is_running(game, platform::running_programs()) && !is_running(game);
+}
 
 std::string kunos_game_version(const platform::BlockSource& source) {
     constexpr std::size_t begin = 30, end = 60;  // 15 UTF-16 units
@@ -92,7 +96,7 @@ std::vector<GameKind> running_games(const GameEvidence& evidence) {
 }
 
 GameEvidence look_for_games(platform::BlockSource source) {
-    return {.programs = platform::running_programs(),
+    return {.programs = platform::programs_of_this_account(),
             .block_in_use =
                 [source](std::string_view name) { return platform::shared_block_in_use(name, source); },
             .kunos_version = [source] { return kunos_game_version(source); }};

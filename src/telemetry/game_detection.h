@@ -10,7 +10,7 @@
 
 namespace telemetry {
 
-// What a look at the machine shows of its simulators.
+// What a look at the machine shows of the simulators that run for this account.
 struct GameEvidence {
     std::vector<std::string> programs;                        // file names of what runs
     std::function<bool(std::string_view name)> block_in_use;  // shared memory, held by a running program
@@ -21,9 +21,12 @@ struct GameEvidence {
 [[nodiscard]] std::vector<names::GameKind> running_games(const GameEvidence& evidence);
 [[nodiscard]] GameEvidence look_for_games(platform::BlockSource source);
 
-// Whether its program runs, on this machine.
+// Whether its program runs, on this machine and for this account.
 [[nodiscard]] bool is_running(names::GameKind game, const std::vector<std::string>& programs);
 [[nodiscard]] bool is_running(names::GameKind game);
+// Two accounts may be signed in at once, each with a program of ours, and a port belongs to the whole
+// computer: what the game sends there is the other one's then.
+[[nodiscard]] bool runs_for_another_account(names::GameKind game);
 
 // As installed F1, Automobilista 2 and Forza send nothing, until somebody switches their telemetry on in the
 // menus, and Le Mans Ultimate until it has loaded a plug-in. For one that runs, and that the program does not

@@ -35,6 +35,17 @@ bool is_own(const fs::path& folder) {
     return stat(folder.c_str(), &status) == 0 && status.st_uid == geteuid();
 }
 
+// Who signed in stays written there, whatever user a program is started as later.
+std::string signed_in(const fs::path& folder) {
+    const std::string nobody = "4294967295", id = read_file(folder / "loginuid").value_or("");
+    return id == nobody ? "" : id;
+}
+
+bool is_of_this_account(const fs::path& folder) {
+    const std::string own = signed_in("/proc/self"), its = signed_in(folder);
+    return own.empty() || its.empty() || its == own;
+}
+
 std::vector<Process> processes(bool (*is_wanted)(const fs::path& folder)) {
     std::vector<Process> found;
     std::error_code error;
@@ -47,6 +58,13 @@ std::vector<Process> processes(bool (*is_wanted)(const fs::path& folder)) {
         if (!arguments.empty()) found.push_back({*id, std::move(arguments)});
     }
     return found;
+}
+
+std::vector<std::string> programs_of(const std::vector<Process>& processes) {
+    std::vector<std::string> programs;
+    for (const Process& process : processes)
+        if (std::string program = process.program(); !program.empty()) programs.push_back(std::move(program));
+    return programs;
 }
 
 }
@@ -72,11 +90,10 @@ fs::path Process::reach(const fs::path& path) const { return folder() / "root" /
 std::vector<Process> own_processes() { return processes(is_own); }
 
 std::vector<std::string> running_programs() {
-    std::vector<std::string> programs;
-    for (const Process& process : processes([](const fs::path&) { return true; }))
-        if (std::string program = process.program(); !program.empty()) programs.push_back(std::move(program));
-    return programs;
+    return programs_of(processes([](const fs::path&) { return true; }));
 }
+
+std::vector<std::string> programs_of_this_account() { return programs_of(processes(is_of_this_account)); }
 
 std::optional<std::string> variable_in(const std::vector<std::string>& environment, std::string_view name) {
     for (const std::string& entry : environment)

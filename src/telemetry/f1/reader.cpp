@@ -48,6 +48,7 @@ private:
 };
 
 Outcome Reader::connect() {
+    if (runs_for_another_account(names::GameKind::F1)) return failed(Kind::GameNotRunning);
     auto socket = platform::UdpSocket::on_port(port_);
     if (!socket) return failed(Kind::ParseError, "Failed to bind UDP socket: " + socket.error().text);
     target.info("Bound to UDP port {} for F1 telemetry", port_);

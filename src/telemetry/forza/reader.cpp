@@ -67,6 +67,7 @@ private:
 };
 
 Outcome Reader::connect() {
+    if (runs_for_another_account(names::GameKind::Forza)) return failed(Kind::GameNotRunning);
     save_confirmed_tracks();
     auto socket = platform::UdpSocket::on_port(port_);
     if (!socket)

@@ -28,6 +28,8 @@ std::optional<names::GameKind> kunos_game_among(const std::vector<std::string>& 
     return ac ? AC : ACC;
 }
 
-std::optional<names::GameKind> running_kunos_game() { return kunos_game_among(platform::running_programs()); }
+std::optional<names::GameKind> running_kunos_game() {
+    return kunos_game_among(platform::programs_of_this_account());
+}
 
 }
