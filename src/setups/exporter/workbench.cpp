@@ -25,13 +25,14 @@ void publish_with_what_changes(Workbench& bench, PreparedCar car) {
 
 }
 
-std::vector<std::filesystem::path> Workbench::folders_written_before() {
+std::vector<std::filesystem::path> Workbench::garages() const {
     std::vector<std::filesystem::path> folders;
-    if (database::has_any_setup_snapshot(db) == false) return folders;
     for (const names::Game& game : names::games)
         if (auto folder = setup_dir_for_game(parts.home, game.kind)) folders.push_back(std::move(*folder));
     return folders;
 }
+
+bool Workbench::has_written_before() { return database::has_any_setup_snapshot(db) != false; }
 
 Result<CarSetupLimits> Workbench::limits_of(const Seat& seat) {
     auto limits = param_range_for_car(seat.game, seat.car, parts.lmu_garage.values_of(seat.car).get());

@@ -23,10 +23,11 @@ struct Workbench {
     StoreWriter writer = StoreWriter(parts.store, *db.program().clock);
     LmuClassSetups lmu_setups = {};
     bool corners_are_judged = false;  // once for each car that is prepared: they hardly change with a session
-    ExportFiles files = ExportFiles(parts.data_folder, folders_written_before());
+    ExportFiles files = ExportFiles(parts.data_folder, garages(), has_written_before());
 
-    // None in a new installation: what has a name like ours there came from somebody else.
-    [[nodiscard]] std::vector<std::filesystem::path> folders_written_before();
+    [[nodiscard]] std::vector<std::filesystem::path> garages() const;  // of all games
+    // Not in a new installation: what has a name like ours there came from somebody else.
+    [[nodiscard]] bool has_written_before();
 
     // Histories and pressures are read by the game: every order begins with this.
     void turn_to(const Seat& seat) { db.set_active_game(names::game(seat.game).id); }

@@ -2,8 +2,8 @@
 #include "base/result.h"
 #include "setups/formats/export_names.h"
 
-#include <map>
 #include <span>
+#include <vector>
 
 namespace setups {
 
@@ -14,9 +14,10 @@ namespace setups {
 // waits for the disk and has no lock: one thread owns it, and not the loop's.
 class ExportFiles {
 public:
-    // `written_before`: the games' folders that may hold files of ours when no list tells which they are
+    // `garages`: the games' folders for setups. They may hold files of ours though no list tells which they
+    // are, when the program has `written_before`.
     explicit ExportFiles(const std::filesystem::path& data_folder,
-                         std::span<const std::filesystem::path> written_before = {});
+                         std::vector<std::filesystem::path> garages = {}, bool written_before = false);
 
     // False: the file had these bytes already, and keeps its time stamp. After an error the old one is whole.
     [[nodiscard]] Result<bool> write_if_changed(const std::filesystem::path& file, std::string_view bytes);
@@ -30,17 +31,15 @@ public:
                             std::span<const std::filesystem::path> stay, std::optional<bool> only_wet = {});
 
 private:
-    using Digests = std::map<std::string, std::string>;  // by path; empty for one that may be ours
-
     [[nodiscard]] Result<> keep_unless_ours(const std::filesystem::path& file, std::string_view bytes);
     [[nodiscard]] std::filesystem::path name_for_copy(const std::filesystem::path& file,
                                                       std::string_view bytes, bool may_be_ours) const;
     [[nodiscard]] Result<> remove(const std::filesystem::path& file);
     void remember(const std::filesystem::path& file, std::string_view bytes);
-    [[nodiscard]] Digests read_digests() const;
-    void save(const Digests& digests) const;
+    [[nodiscard]] const std::filesystem::path* garage_around(const std::filesystem::path& file) const;
 
     std::filesystem::path digests_file_, kept_folder_;
+    std::vector<std::filesystem::path> garages_;
 };
 
 }

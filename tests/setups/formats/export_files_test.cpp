@@ -29,7 +29,7 @@ struct Exports : DriversFolders {
     }
     void lose_list() {
         write(data / "written_setups.json", "{\"cut");
-        files = ExportFiles(data, {{place.setups_dir}});
+        files = ExportFiles(data, {place.setups_dir}, true);
     }
     [[nodiscard]] std::multiset<std::string> kept() const {
         std::multiset<std::string> texts;
@@ -99,6 +99,26 @@ TEST_F(Exports, AFriendsFileUnderANameOfOursStaysInTheGarage) {
                             "Corvex Practice Dry 25C mine.json"));
     EXPECT_EQ(text_of(folder() / "Corvex Practice Dry 22C mine.json"), "a friend's");
     EXPECT_TRUE(kept().empty());
+}
+
+TEST_F(Exports, AnotherComputersFileIsOursInSharedDocuments) {
+    const auto export_on = [&](const char* computer) {
+        std::filesystem::create_directories(home / computer);
+        files = ExportFiles(home / computer, {place.setups_dir});
+        ++setup.values.front_arb;
+        return export_setup(practice_dry, 22).has_value();
+    };
+    ASSERT_TRUE(export_on("one"));
+    const Path beside = place.setups_dir.parent_path();
+    for (const std::string& name : names_in(beside))  // each computer's has a name of its own
+        if (name.ends_with(".json"))
+            std::filesystem::rename(beside / name, beside / "corvex_setups_one.json");
+    for (const char* computer : {"two", "three", "one"}) ASSERT_TRUE(export_on(computer));
+    EXPECT_THAT(names_in(folder()), ElementsAre("Corvex Practice Dry 22C.json"));
+
+    save("Corvex Practice Dry 22C.json", "saved over");
+    ASSERT_TRUE(export_on("two"));
+    EXPECT_EQ(text_of(folder() / "Corvex Practice Dry 22C mine.json"), "saved over");
 }
 
 TEST_F(Exports, WithADamagedListEveryFileIsTheDrivers) {
