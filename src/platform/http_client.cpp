@@ -117,7 +117,7 @@ public:
         set(CURLOPT_SSL_OPTIONS, long{CURLSSLOPT_REVOKE_BEST_EFFORT});
         if (is_on_this_machine(address)) {
             set(CURLOPT_NOPROXY, "*");
-        } else if (const SystemProxy proxy = system_proxy(); !proxy.address.empty()) {
+        } else if (const SystemProxy proxy = system_proxy(address); !proxy.address.empty()) {
             set(CURLOPT_PROXY, proxy.address.c_str());
             set(CURLOPT_NOPROXY, proxy.not_for.c_str());
         }

@@ -8,7 +8,7 @@ struct SystemProxy {
     std::string address;  // empty: none
     std::string not_for;  // hosts that are asked without it
 };
-// That the user has set where libcurl does not look by itself.
-[[nodiscard]] SystemProxy system_proxy();
+// For this address, as the user has set it where libcurl does not look by itself. May ask the network.
+[[nodiscard]] SystemProxy system_proxy(const std::string& address);
 
 }

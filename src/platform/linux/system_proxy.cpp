@@ -2,6 +2,7 @@
 
 namespace platform {
 
-SystemProxy system_proxy() { return {}; }  // desktops and shells put it into the environment
+// Desktops and shells put it into the environment.
+SystemProxy system_proxy(const std::string&) { return {}; }
 
 }

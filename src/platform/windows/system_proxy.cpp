@@ -3,7 +3,11 @@
 #include "base/text.h"
 #include "platform/windows/win32.h"
 
+#include <winhttp.h>
+
 #include <array>
+#include <memory>
+#include <optional>
 #include <string_view>
 
 namespace platform {
@@ -30,9 +34,30 @@ std::string address_in(const std::string& servers) {
     return {};
 }
 
+// Companies and schools give a script in place of a name. It answers "proxy:8080;other:8080", or nothing
+// where none is needed. Fails when it can't be had.
+std::optional<std::string> address_by_script(const std::string& script, const std::string& address) {
+    const std::unique_ptr<void, decltype(&WinHttpCloseHandle)> session(
+        WinHttpOpen(L"", WINHTTP_ACCESS_TYPE_NO_PROXY, nullptr, nullptr, 0), WinHttpCloseHandle);
+    constexpr int patience_ms = 5'000;
+    WinHttpSetTimeouts(session.get(), patience_ms, patience_ms, patience_ms, patience_ms);
+    const std::wstring file = wide(script);
+    WINHTTP_AUTOPROXY_OPTIONS options{};
+    options.dwFlags = WINHTTP_AUTOPROXY_CONFIG_URL;
+    options.lpszAutoConfigUrl = file.c_str();
+    WINHTTP_PROXY_INFO found{};
+    if (!WinHttpGetProxyForUrl(session.get(), wide(address).c_str(), &options, &found)) return std::nullopt;
+    const std::string servers = found.lpszProxy ? narrow(found.lpszProxy) : "";
+    GlobalFree(found.lpszProxy);
+    GlobalFree(found.lpszProxyBypass);
+    return servers.substr(0, servers.find_first_of("; "));
 }
 
-SystemProxy system_proxy() {
+}
+
+SystemProxy system_proxy(const std::string& address) {
+    if (const std::string script = setting(L"AutoConfigURL"); !script.empty())
+        if (const auto proxy = address_by_script(script, address)) return {.address = *proxy, .not_for = ""};
     DWORD is_on = 0, size = sizeof is_on;
     RegGetValueW(HKEY_CURRENT_USER, settings, L"ProxyEnable", RRF_RT_REG_DWORD, nullptr, &is_on, &size);
     if (!is_on) return {};
