@@ -69,12 +69,13 @@ class Installer(unittest.TestCase):
 
     def test_it_installs_upgrades_and_leaves_nothing_but_the_drivers_data(self):
         old, new = self.make("1.6.0"), self.make("1.7.0")
-        self.install(old)
-        (INSTALLED / "corvex_lumora.exe").write_text("of the old version")
+        self.install(old, r"INSTALLDIR=C:\Racing")
+        (DRIVE / "Racing/corvex_lumora.exe").write_text("of the old version")
         data = DRIVE / "users/driver.txt"
         data.write_text("laps")
 
-        self.install(new)
+        self.install(new, r"INSTALLDIR=C:\Program Files\Corvex Lumora")
+        self.assertFalse((DRIVE / "Racing").exists())
         uninstall = r"HKLM\Software\Microsoft\Windows\CurrentVersion\Uninstall"
         self.assertEqual((registry(uninstall).count("Corvex Lumora"), registry(uninstall).count("1.7.0")), (1, 1))
         self.assertEqual((INSTALLED / "corvex_lumora.exe").read_bytes()[:2], b"MZ")
