@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "driving/fuel_figures.h"
 #include "driving/kerb_figures.h"
+#include "driving/next_stop.h"
 #include "driving/session_figures.h"
 #include "driving/setup_figures.h"
 #include "driving/standings/race_place.h"
@@ -43,7 +44,8 @@ struct DrivingSnapshot {
     float track_length_m = 0;  // 0: not known
     SetupFigures for_the_setup{};
     FuelOutlook fuel{};
-    FuelStopPlan fuel_stop{};
+    FuelStopPlan fuel_stop{};             // what he needs at his stop
+    std::optional<NextStop> next_stop{};  // ... and whether he has to make one
     std::array<SectorTime, 3> sectors{};
     std::optional<SteeringFigures> steering{};
     SteeringResponseFigures steering_response{};

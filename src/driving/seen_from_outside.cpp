@@ -16,6 +16,7 @@ std::shared_ptr<const DrivingSnapshot> seen_from_outside(DrivingSnapshot known,
             RaceEnd().laps_to_go(frame, known.pace, leader_of(frame, frame.opponents, known.pace));
         known.fuel = {};
         known.fuel_stop = {};
+        known.next_stop.reset();
         known.figures.pit_call = {};
         known.figures.tyre_stint.reset();
     }

@@ -43,7 +43,5 @@ private:
 
 // With what `facts` tell of the fuel and of the time to go
 [[nodiscard]] std::string race_strategy(const LiveFacts& live, const SessionSummary& facts);
-[[nodiscard]] std::optional<SessionSummary::Stop> next_stop(const LiveFacts& live,
-                                                            const SessionSummary::Fuel& fuel);
 
 }

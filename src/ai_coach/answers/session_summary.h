@@ -1,5 +1,5 @@
 #pragma once
-#include "telemetry/frame/telemetry_data.h"
+#include "driving/next_stop.h"
 
 #include <array>
 #include <cstdint>
@@ -57,22 +57,6 @@ struct SessionSummary {
         std::optional<float> leader;         // on his lap
         bool has_no_gaps = false;            // the game tells none of anybody
     };
-    // His next one in the race
-    struct Stop {
-        enum class Kind : std::uint8_t {
-            not_for_fuel,
-            by_lap,  // at the latest
-            this_lap,
-            last_chance,  // for the mandatory one
-            opens_later,  // its window, on `lap`
-            lane_closed,  // else it would be this lap
-            too_late,     // it is the last lap
-        };
-        Kind kind = Kind::not_for_fuel;
-        std::int32_t lap = 0;
-        telemetry::Tyre tyres = telemetry::Tyre::unknown;  // to change to; unknown: the same kind again
-        bool operator==(const Stop&) const = default;
-    };
     // What the setup engineer knows, in the driver's language
     struct Setup {
         enum class Balance : std::uint8_t { neither, understeer, oversteer };
@@ -107,7 +91,7 @@ struct SessionSummary {
     std::optional<Fuel> fuel;
     std::optional<Tyres> tyres;
     std::optional<Place> place;
-    std::optional<Stop> stop;  // none: not known
+    std::optional<driving::NextStop> stop;  // none: not known
     Setup setup;
     ToGo to_go;
     // What the game itself tells, in the driver's language; empty while it tells nothing at all

@@ -201,16 +201,17 @@ std::string no_stop_answer(const Summary::Fuel& fuel, const Texts& texts) {
 }
 
 std::optional<std::string> stop_answer(const Summary& session, const Texts& texts) {
-    using enum Summary::Stop::Kind;
+    using enum driving::NextStop::Kind;
     if (!session.stop) return std::nullopt;
-    const auto& [kind, lap, tyres] = *session.stop;
+    const auto tyres = session.stop->tyres;
+    const std::int32_t lap = session.stop->lap;
     const auto stop = [&](const char* key) {
         return sentences({texts.translate(key, {{"lap", lap}}),
                           tyres == telemetry::Tyre::wet   ? texts.translate("compound.mismatch_wet")
                           : tyres == telemetry::Tyre::dry ? texts.translate("compound.mismatch_dry")
                                                           : ""});
     };
-    switch (kind) {
+    switch (session.stop->kind) {
         case not_for_fuel: return no_stop_answer(session.fuel.value_or(Summary::Fuel{}), texts);
         case by_lap: return stop("voice.stop_by_lap");
         case this_lap: return stop("radio.pit_call");
@@ -218,6 +219,7 @@ std::optional<std::string> stop_answer(const Summary& session, const Texts& text
         case opens_later: return texts.translate("voice.stop_opens", {{"lap", lap}});
         case lane_closed: return texts.translate("safetycar.why_closed");
         case too_late: return texts.translate("voice.laps_to_go_one");
+        case missed: break;
     }
     return std::nullopt;
 }

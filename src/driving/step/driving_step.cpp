@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "driving/analyses/gears/gear_learning.h"
+#include "driving/analyses/strategy/decide_stop.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/corners/learned_corners.h"
 #include "driving/driving_snapshot.h"
@@ -356,6 +357,7 @@ void publish(DrivingState& state, Tick tick) {
                              .fuel_stop = fuel_stop_plan(tick)};
     snapshot.figures.worst_corners = state.track.corners.scores.worst_three();
     state.analyses.publish(tick, snapshot);
+    snapshot.next_stop = decide_stop(tick, snapshot.fuel_stop);
     snapshot.standings = std::move(tick.standings);
     tick.coaching_state.driving.set(std::move(snapshot));
 }

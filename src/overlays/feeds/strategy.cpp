@@ -67,6 +67,20 @@ std::optional<float> energy_to_load(const driving::FuelStopPlan& plan,
     return plan.litres_to_add > 0 || plan.energy_to_set > left ? plan.energy_to_set : std::nullopt;
 }
 
+// What he needs, and when he stops. While he is in the pits, that is up to the fuel.
+driving::FuelStopPlan plan_of(const driving::DrivingSnapshot& driving) {
+    using Kind = driving::FuelStopPlan::Kind;
+    driving::FuelStopPlan plan = driving.fuel_stop;
+    if (!driving.next_stop) return plan;
+    if (driving.next_stop->is_to_come()) {
+        plan.kind = Kind::stop;
+        plan.stop_lap = driving.next_stop->latest;
+    } else if (plan.kind == Kind::stop) {
+        plan.kind = Kind::no_stop;
+    }
+    return plan;
+}
+
 }
 
 std::optional<float> displayed_fuel(const telemetry::TelemetryData& frame) {
@@ -100,7 +114,7 @@ std::optional<FuelData> fuel(const Moment& now) {
 std::optional<PitStrategyData> pit_strategy(const Moment& now) {
     if (now.frame.signs.has_finished == true) return std::nullopt;
     const driving::FuelOutlook& outlook = now.driving.fuel;
-    const driving::FuelStopPlan& plan = now.driving.fuel_stop;
+    const driving::FuelStopPlan plan = plan_of(now.driving);
     const auto window = pit_window(now);
     const auto missing = now.frame.session.missing_mandatory_pits_count();
     if (plan.kind == driving::FuelStopPlan::Kind::no_plan && !window && !(missing > 0)) return std::nullopt;

@@ -162,28 +162,49 @@ TEST_F(Live, the_pit_call_names_its_lap) {
     }
 }
 
-TEST_F(Live, the_stop_that_the_rules_ask_for_comes_first) {
+TEST_F(Live, the_next_stop_comes_first) {
+    using Stop = driving::NextStop;
+    using enum Stop::Kind;
+    using enum Stop::Reason;
     burns(3);
-    frame.session = {.session_type = telemetry::session_type::race,
-                     .session_phase = telemetry::session_phase::running,
-                     .pit_window_start_lap = 9,
-                     .pit_window_end_lap = 17,
-                     .missing_mandatory_pits = 1};
+    frame.session.session_type = telemetry::session_type::race;
     frame.fuel = 12;
-    snapshot.pace = 100;
     snapshot.laps_to_go = 6;
     snapshot.fuel = {.litres_short = 6, .is_known = true};
-    snapshot.figures.pit_call = {PitCall::Kind::window_open, 4};
-    EXPECT_EQ(facts().race_strategy,
-              "Pit window: Mandatory stop still to make, on lap 16 at the latest (open, optimal lap: 16); "
-              "Fuel: Standard mode, 3.00L/lap, has to refuel at the mandatory stop; Laps to go: 6");
-    EXPECT_EQ(facts().fuel->strategy, "");
-    frame.lap_number = 16;
-    EXPECT_THAT(facts().race_strategy, HasSubstr("Last chance for the mandatory stop, pit this lap"));
-    frame.lap_number = 14;
-    frame.fuel = 4;
-    snapshot.figures.pit_call = {PitCall::Kind::critical, 1.3F};
-    EXPECT_THAT(facts().race_strategy, HasSubstr("Critical fuel")) << "it ends before";
+    const std::tuple<Stop, PitCall, const char*> cases[] = {
+        {{.kind = by_lap, .lap = 16, .latest = 16, .reason = mandatory},
+         {PitCall::Kind::window_open, 4},
+         "Mandatory stop still to make, on lap 16 at the latest (open, optimal lap: 16)"},
+        {{.kind = by_lap, .lap = 16, .latest = 16, .reason = end_of_stint},
+         {},
+         "The longest stint allowed ends, pit on lap 16 at the latest (open"},
+        {{.kind = last_chance, .lap = 14, .latest = 14, .reason = mandatory},
+         {},
+         "Last chance for the mandatory stop, pit this lap (open, optimal lap: 14)"},
+        {{.kind = opens_later, .lap = 17, .latest = 19, .reason = mandatory},
+         {},
+         "Mandatory stop still to make, its window opens on lap 17 (not open"},
+        {{.kind = missed}, {}, "The window of the mandatory stop has closed, and the stop was not made (not"},
+        {{.kind = this_lap, .latest = 14, .called_in_for = "a puncture"},
+         {PitCall::Kind::never},
+         "Called in for a puncture, pit this lap (open, optimal lap: 14)"},
+        {{.kind = by_lap, .lap = 15, .latest = 15},
+         {PitCall::Kind::critical, 1.3F},
+         "Critical fuel, 2 laps remaining, pit on lap 15 at the latest (open, optimal lap: 15)"},
+        {{.kind = by_lap, .lap = 16, .latest = 16},
+         {PitCall::Kind::window_open, 5},
+         "Pit window open, 5 laps of fuel, recommend pit lap 16"},
+        {{.kind = by_lap, .lap = 16, .latest = 16}, {PitCall::Kind::never}, "Pit window not yet open"},
+        {{}, {PitCall::Kind::window_open, 5}, "No stop needed"},
+    };
+    for (const auto& [stop, call, told] : cases) {
+        snapshot.next_stop = stop;
+        snapshot.figures.pit_call = call;
+        EXPECT_EQ(facts().stop, stop);
+        EXPECT_THAT(facts().race_strategy, HasSubstr(told));
+    }
+    frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Pit lane closed"));
 }
 
 TEST_F(Live, laps_to_go_are_no_guess) {
@@ -209,27 +230,6 @@ TEST_F(Live, who_has_to_save_a_little_hears_it) {
                                              HasSubstr("Save 0.1L per lap"), Not(HasSubstr("can finish"))));
     snapshot.fuel.save_per_lap = 0.04F;
     EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::lasts);
-}
-
-TEST_F(Live, who_has_been_called_in_hears_it_again) {
-    burns(3);
-    frame.session = {.session_type = telemetry::session_type::race,
-                     .session_phase = telemetry::session_phase::running,
-                     .pit_window_start_lap = 15,
-                     .pit_window_end_lap = 20,
-                     .missing_mandatory_pits = 1};
-    snapshot.pace = 100;
-    snapshot.laps_to_go = 25;
-    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::no_stop, .stop_lap = 19};
-    EXPECT_THAT(facts().race_strategy, HasSubstr("Mandatory stop still to make, its window opens on lap 16"));
-    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop,
-                          .stop_lap = frame.lap_number,
-                          .called_in_for = "a puncture"};
-    EXPECT_EQ(facts().stop, SessionSummary::Stop{SessionSummary::Stop::Kind::this_lap});
-    EXPECT_THAT(facts().race_strategy, HasSubstr("Called in for a puncture, pit this lap"));
-    frame.session.pit_lane = telemetry::PitLaneRule::Closed;
-    EXPECT_EQ(facts().stop, SessionSummary::Stop{SessionSummary::Stop::Kind::lane_closed});
-    EXPECT_THAT(facts().race_strategy, HasSubstr("Pit lane closed"));
 }
 
 TEST_F(Live, a_stop_for_fuel_has_its_amount) {
@@ -301,57 +301,6 @@ TEST_F(Live, a_share_of_the_tank_is_told_in_laps) {
     tracker.lap_done(frame, 90);
     EXPECT_NEAR(facts().fuel->laps.value(), 5, 0.01);
     EXPECT_EQ(facts().race_strategy, "Pit window: Pit window not yet open (not open)");
-}
-
-TEST_F(Live, the_next_stop_is_the_first_that_fuel_or_rules_ask_for) {
-    using Stop = SessionSummary::Stop;
-    using Plan = driving::FuelStopPlan;
-    const telemetry::SessionContext race{.session_type = telemetry::session_type::race,
-                                         .session_phase = telemetry::session_phase::running};
-    const auto owes = [&](std::int32_t from, std::int32_t until) {
-        telemetry::SessionContext session = race;
-        session.pit_window_start_lap = from;
-        session.pit_window_end_lap = until;
-        session.missing_mandatory_pits = 1;
-        return session;
-    };
-    telemetry::SessionContext by_time = race;
-    by_time.pit_window_start_seconds = 1800;
-    by_time.pit_window_end_seconds = 2700;
-    by_time.session_elapsed_ms = 1'350'000;
-    telemetry::SessionContext stint = race;
-    stint.mandatory_pit_done = true;
-    stint.stint_time_remaining_ms = 150'000;
-    stint.time_remaining_ms = 2'500'000;
-    const Plan none, stays{.kind = Plan::Kind::no_stop, .stop_lap = 40},
-        on_lap_20{.kind = Plan::Kind::stop, .stop_lap = 20}, now{.kind = Plan::Kind::stop, .stop_lap = 14};
-    snapshot.pace = 100;
-    snapshot.laps_to_go = 25;
-    const std::tuple<const char*, telemetry::SessionContext, Plan, std::optional<Stop>> cases[] = {
-        {"practice", {}, on_lap_20, {}},
-        {"nothing is reckoned yet", race, none, {}},
-        {"the fuel lasts", race, stays, Stop{Stop::Kind::not_for_fuel}},
-        {"for fuel", race, on_lap_20, Stop{Stop::Kind::by_lap, 20}},
-        {"the last lap with fuel", race, now, Stop{Stop::Kind::this_lap}},
-        {"the window closes first", owes(9, 18), on_lap_20, Stop{Stop::Kind::by_lap, 17}},
-        {"the fuel ends first", owes(9, 30), on_lap_20, Stop{Stop::Kind::by_lap, 20}},
-        {"the window closes", owes(9, 15), stays, Stop{Stop::Kind::last_chance}},
-        {"it is not open", owes(16, 30), on_lap_20, Stop{Stop::Kind::opens_later, 17}},
-        {"... and will not be in time", owes(22, 30), on_lap_20, Stop{Stop::Kind::by_lap, 20}},
-        {"450 s of 100 a lap", by_time, stays, Stop{Stop::Kind::opens_later, 18}},
-        {"he has made it, and his stint ends", stint, stays, Stop{Stop::Kind::this_lap}},
-        {"he has missed it", owes(3, 9), stays, {}},
-    };
-    for (const auto& [what, session, plan, expected] : cases) {
-        frame.session = session;
-        snapshot.fuel_stop = plan;
-        EXPECT_EQ(facts().stop, expected) << what;
-    }
-    frame.session = race;
-    snapshot.laps_to_go = 0.8F;
-    EXPECT_EQ(facts().stop, Stop{Stop::Kind::too_late});
-    frame.is_in_pit_lane = true;
-    EXPECT_EQ(facts().stop, std::nullopt);
 }
 
 TEST_F(Live, the_leader_may_be_far_ahead_but_on_his_lap) {

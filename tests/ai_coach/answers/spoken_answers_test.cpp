@@ -193,7 +193,7 @@ TEST(SpokenAnswers, the_gap_to_the_leader_is_no_other) {
 }
 
 TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {
-    using Stop = Summary::Stop;
+    using Stop = driving::NextStop;
     using enum Stop::Kind;
     const Texts english(1);
     const auto answer = [&](const std::optional<Stop>& stop) {

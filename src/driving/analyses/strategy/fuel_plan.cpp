@@ -56,7 +56,7 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     auto stop_lap = last_lap_with(tick, reach->laps);
     if (const auto owed = mandatory_stop(tick))
         stop_lap = std::min(stop_lap, frame.lap_number + owed->chances - 1);
-    else if (const auto window = stop_window_to_come(frame, tick.pace, tick.green_at_ms, tick.laps_driven))
+    else if (const auto window = stop_window_to_come(tick))
         stop_lap = std::min(stop_lap, window->last_lap);
     return {.kind = stops ? FuelStopPlan::Kind::stop : FuelStopPlan::Kind::no_stop,
             .stop_lap = stop_lap,

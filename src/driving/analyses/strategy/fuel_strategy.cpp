@@ -3,6 +3,7 @@
 #include "base/row_for.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/decide_stop.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/driving_snapshot.h"
@@ -70,6 +71,9 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
                    fuel_stop_plan(tick).stop_lap};  // as the overlay names it
     after_safety_car(tick, *fuel, now, lines);
     if (!settle(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
+    const bool has_to_stop =
+        now.grade == Grade::impossible || fuel->stop_is_quicker(tick.references.pit_loss);
+    if (has_to_stop && is_called_in(tick)) return;  // what he gets there may be enough
     pause_.start(tick.now);
     const Told before = std::exchange(offered_, now);
     const WhenHeard knows = [now](FuelStrategy& self) { self.told_ = now; };

@@ -119,17 +119,14 @@ bool owes_stop(const telemetry::SessionContext& session) {
 }
 
 std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
-    return mandatory_stop(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven);
-}
-
-std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& frame, std::optional<float> pace,
-                                            float green_at_ms, float laps_driven) {
+    const telemetry::TelemetryData& frame = tick.frame;
     const telemetry::SessionContext& session = frame.session;
+    const auto pace = tick.pace;
     if (!pace || session.session_phase != telemetry::session_phase::running) return std::nullopt;
-    const auto now = telemetry::seconds_since_green(session, green_at_ms);
+    const auto now = telemetry::seconds_since_green(session, tick.green_at_ms);
     const auto stint = until_stint_ends(session);
     const bool has_window = owes_stop_in_window(session);
-    const auto stop = has_window ? stop_in_window(frame, *pace, now, laps_driven) : std::nullopt;
+    const auto stop = has_window ? stop_in_window(frame, *pace, now, tick.laps_driven) : std::nullopt;
     if (!stint || (has_window && !stop)) return stop;  // that one is still to open, and comes first
     const float begin = now.value_or(0);
     auto at_stints_end = stop_by_clock({begin, begin + *stint, true}, begin, frame, *pace);
@@ -137,20 +134,27 @@ std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& fram
     return stop && at_stints_end && stop->chances <= at_stints_end->chances ? stop : at_stints_end;
 }
 
-std::optional<StopWindow> stop_window_to_come(const telemetry::TelemetryData& frame,
-                                              std::optional<float> pace, float green_at_ms,
-                                              float laps_driven) {
-    const telemetry::SessionContext& session = frame.session;
+bool has_missed_stop(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    const bool is_known =
+        session.pit_window_end_lap || telemetry::seconds_since_green(session, tick.green_at_ms);
+    return is_known && tick.pace && session.session_phase == telemetry::session_phase::running
+           && has_stop_window(session) && owes_stop_in_window(session) && !mandatory_stop(tick)
+           && !stop_window_to_come(tick);
+}
+
+std::optional<StopWindow> stop_window_to_come(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
     if (!owes_stop_in_window(session) || !has_stop_window(session)) return std::nullopt;
     if (const auto by_laps = window_by_laps(session)) {
-        if (!(static_cast<float>(by_laps->start) > laps_driven)) return std::nullopt;
+        if (!(static_cast<float>(by_laps->start) > tick.laps_driven)) return std::nullopt;
         return StopWindow{by_laps->start + 1, by_laps->end - 1};
     }
-    const auto now = telemetry::seconds_since_green(session, green_at_ms);
+    const auto now = telemetry::seconds_since_green(session, tick.green_at_ms);
     const auto window = window_of(session, now);
-    if (!window || !(pace > 0.0F) || !(window->start > *now)) return std::nullopt;
+    if (!window || !(tick.pace > 0.0F) || !(window->start > *now)) return std::nullopt;
     const auto laps_at = [&](float second) {
-        return static_cast<std::int32_t>(laps_driven + std::min((second - *now) / *pace, 1000.0F));
+        return static_cast<std::int32_t>(tick.laps_driven + std::min((second - *now) / *tick.pace, 1000.0F));
     };
     return StopWindow{laps_at(window->start) + 1, laps_at(window->end)};
 }

@@ -23,17 +23,13 @@ struct MandatoryStop {
     bool ends_stint = false;  // it is due whether or not he has made the mandatory one
 };
 [[nodiscard]] std::optional<MandatoryStop> mandatory_stop(const Tick& tick);
-// For who has no tick. `pace`: s, of a normal lap
-[[nodiscard]] std::optional<MandatoryStop> mandatory_stop(const telemetry::TelemetryData& frame,
-                                                          std::optional<float> pace, float green_at_ms,
-                                                          float laps_driven);
+// Its window has closed, and he has not made it.
+[[nodiscard]] bool has_missed_stop(const Tick& tick);
 
 // The laps at whose end he can make it, once its window is open. None: it is, or not known.
 struct StopWindow {
     std::int32_t first_lap, last_lap;
 };
-[[nodiscard]] std::optional<StopWindow> stop_window_to_come(const telemetry::TelemetryData& frame,
-                                                            std::optional<float> pace, float green_at_ms,
-                                                            float laps_driven);
+[[nodiscard]] std::optional<StopWindow> stop_window_to_come(const Tick& tick);
 
 }

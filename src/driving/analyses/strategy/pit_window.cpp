@@ -5,6 +5,7 @@
 #include "coaching/trigger.h"
 #include "driving/analyses/incidents/risk.h"
 #include "driving/analyses/radio/radio_calls.h"
+#include "driving/analyses/strategy/decide_stop.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
@@ -60,7 +61,7 @@ bool is_told_his_stop(const Tick& tick) {
 // The window of the mandatory stop opens before the end of this lap, or nobody knows.
 bool will_owe_stop_by(std::int32_t lap, const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    const auto window = stop_window_to_come(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven);
+    const auto window = stop_window_to_come(tick);
     return owes_stop(session) && has_stop_window(session) && (!window || window->first_lap <= lap);
 }
 
@@ -69,6 +70,16 @@ std::optional<float> worn_pads(const Tick& tick) {
     const telemetry::Wheels* pads = tick.frame.pads_left.if_told();
     if (!pads || std::ranges::min(*pads) > 25) return std::nullopt;
     return std::ranges::min(*pads);
+}
+
+// Who is served has not served it, and needs another stop for his fuel. Of some penalties nobody knows.
+void call_in_for_penalty(const Tick& tick, FuelStopPlan& plan) {
+    const bool takes_nothing =
+        tick.frame.penalty != telemetry::Penalty::to_serve || plan.kind == FuelStopPlan::Kind::no_stop;
+    call_in(plan, tick, "a penalty");
+    if (!takes_nothing) return;
+    plan.litres_to_add = 0;
+    plan.energy_to_set.reset();
 }
 
 }
@@ -118,7 +129,8 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
 
 // "Box this lap", and not while there is fuel for another one.
 void PitWindow::call_in(const Tick& tick) {
-    const bool is_for_fuel = stint_.told_critical_lap && told_stage_ != MandatoryStop::Stage::last_lap;
+    const auto owed = mandatory_stop(tick);
+    const bool is_for_fuel = stint_.told_critical_lap && !(owed && owed->chances == 1);
     if (!stint_.owes_call
         || (is_for_fuel && last_lap_with(tick, reach_of(tick).laps) > tick.frame.lap_number))
         return;
@@ -169,7 +181,7 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     const bool knows_lap =
         is_told_his_stop(tick) && now - stint_.stop_known_since.value_or(now) < known_for_laps;
     if (saves || reach.laps > window_laps || may_get_home_by_saving(tick, reach) || stint_.told_open
-        || knows_lap)
+        || knows_lap || is_called_in(tick))
         return std::nullopt;
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     if (!owed && will_owe_stop_by(last, tick)) return std::nullopt;    // they will
@@ -277,13 +289,8 @@ PitCall PitWindow::pit_call(const Tick& tick) const {
 
 void PitWindow::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pit_call = pit_call(tick);
-    // The fuel may last: the rules call him in all the same.
-    if (snapshot.fuel_stop.kind == FuelStopPlan::Kind::no_stop && !is_last_lap(tick)
-        && (mandatory_stop(tick)
-            || stop_window_to_come(tick.frame, tick.pace, tick.green_at_ms, tick.laps_driven)))
-        snapshot.fuel_stop.kind = FuelStopPlan::Kind::stop;
     if (tick.race && tick.frame.owes_penalty() && !is_behind_safety_car(tick))  // where nobody can serve it
-        driving::call_in(snapshot.fuel_stop, tick, "a penalty");
+        call_in_for_penalty(tick, snapshot.fuel_stop);
     if (tick.race && Risk::calls_in_for_repairs(tick)) driving::call_in(snapshot.fuel_stop, tick, "repairs");
 }
 

@@ -3,6 +3,7 @@
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
+#include "driving/reference/references.h"
 
 #include <algorithm>
 #include <numeric>
@@ -34,7 +35,8 @@ float RaceFuel::laps_to_save() const { return laps - missing / (at_the_very_most
 bool RaceFuel::gets_home_by_saving() const { return !stops_anyway && can_be_saved(); }
 
 bool RaceFuel::stop_is_quicker(std::optional<float> pit_loss) const {
-    return laps >= 4 && pit_loss && laps * second_per_litre * to_save() > 1.2F * *pit_loss;
+    return grade() == Grade::critical && laps >= 4 && pit_loss
+           && laps * second_per_litre * to_save() > 1.2F * *pit_loss;
 }
 
 RaceFuel::Grade RaceFuel::grade() const {
@@ -66,12 +68,12 @@ std::optional<RaceFuel> race_fuel(const Tick& tick) {
 
 bool gets_home_by_saving(const Tick& tick) {
     const auto fuel = race_fuel(tick);
-    return fuel && fuel->gets_home_by_saving();
+    return fuel && fuel->gets_home_by_saving() && !fuel->stop_is_quicker(tick.references.pit_loss);
 }
 
 bool needs_no_fuel_stop(const Tick& tick) {
     const auto fuel = race_fuel(tick);
-    return fuel && fuel->gets_home_by_saving()
+    return fuel && fuel->gets_home_by_saving() && !fuel->stop_is_quicker(tick.references.pit_loss)
            && (fuel->missing <= 0 || tick.allows(6, "level6_fuel_strategy"));
 }
 

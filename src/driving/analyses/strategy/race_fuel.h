@@ -29,7 +29,7 @@ struct RaceFuel {
     // With less than it takes, but not so little that it needs a stop
     [[nodiscard]] bool gets_home_by_saving() const;
     [[nodiscard]] Grade grade() const;
-    // Saving costs more time than a short stop.
+    // It could be saved, but costs more time than a short stop: he is told to stop.
     [[nodiscard]] bool stop_is_quicker(std::optional<float> pit_loss) const;
 };
 [[nodiscard]] std::optional<RaceFuel> race_fuel(const Tick& tick);
