@@ -1,5 +1,6 @@
 #pragma once
 #include "base/text.h"
+#include "names/letters.h"
 #include "setups/baselines/baseline_lookup.h"
 
 #include <span>
@@ -15,10 +16,17 @@ struct ClassWord {
     return lower(car).find(word) != std::string::npos;
 }
 
+// Porsche also calls its cup cars and some for the road "GT3": the one of that class is the "GT3 R".
+[[nodiscard]] inline bool is_gt3_in_name_only(std::string_view car) {
+    const std::string key = names::normalize_car_key(car) + "_";
+    return names_word(key, "porsche") && !names_word(key, "gt3_r_") && !names_word(key, "gt3r_")
+           && !names_word(key, "lmgt3");
+}
+
 [[nodiscard]] inline std::optional<std::string_view> class_of(std::string_view car,
                                                               std::span<const ClassWord> classes) {
     for (const auto& [word, car_class] : classes)
-        if (names_word(car, word)) return car_class;
+        if (names_word(car, word) && !(word == "gt3" && is_gt3_in_name_only(car))) return car_class;
     return std::nullopt;
 }
 

@@ -7,6 +7,7 @@
 #include "names/lmu_cars.h"
 #include "names/track_keys.h"
 #include "setups/baselines/baseline_store.h"
+#include "setups/baselines/fill.h"
 #include "setups/cars/acc_catalogue.h"
 
 #include <gmock/gmock.h>
@@ -75,6 +76,16 @@ TEST(Baselines, EveryAccCarHasThreeForEveryTrackWithinItsRanges) {
                 ASSERT_THAT(out_of_range(*setup, acc_car_catalogue(car.id)->limits), ElementsAre())
                     << car.id << ' ' << track;
             }
+}
+
+TEST(Baselines, OfAClassAreForNoCarThatOnlyHasItsName) {
+    constexpr std::array<ClassWord, 2> classes{{{"gt3"}, {"gt4"}}};
+    for (const char* car : {"ks_porsche_911_gt3_r_2016", "Porsche 911 GT3 R", "Manthey EMA 2025 #92:LMGT3",
+                            "ks_mercedes_amg_gt3"})
+        EXPECT_EQ(class_of(car, classes), "gt3") << car;
+    for (const char* car : {"ks_porsche_911_gt3_rs", "ks_porsche_911_gt3_cup_2017", "Porsche 911 GT3 Cup",
+                            "porsche_992_gt3_touring"})
+        EXPECT_EQ(class_of(car, classes), std::nullopt) << car;
 }
 
 TEST(Baselines, FitTrackAndWeather) {
