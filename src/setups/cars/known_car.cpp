@@ -31,6 +31,8 @@ void take_ranges(CarSetupLimits& limits, const AcCarData& car) {
     const auto leave_out = [&](Slot slot) { limits.missing.set(static_cast<std::size_t>(slot)); };
     for (const AcSection& section : ac_sections)
         if (lacks(section.name)) leave_out(section.slot);
+    // Mods number their wings as they like: a single one is mostly at the rear, whatever its number.
+    if (lacks("WING_2")) leave_out(Slot::front_splitter);
     if (lacks("FRONT_BIAS") && !car.has_bias_in_cockpit) leave_out(Slot::brake_bias);
     for (const auto& [word, first] : wheel_sections)
         for (std::size_t wheel = 0; wheel < 4 && lacks(word); ++wheel) leave_out(first + wheel);

@@ -129,6 +129,8 @@ TEST(Limits, ACarWithOpenFilesHasOnlyWhatTheyName) {
     EXPECT_FALSE(is_missing("[FRONT_BIAS]\nMIN=50\nMAX=70\n", P::BrakeBias));
     EXPECT_FALSE(is_missing("", P::RearArb)) << "a packed car tells nothing";
     EXPECT_FALSE(is_missing("[DAMP_BUMP_LR]\nMIN=1\nMAX=9\n", P::FrontBumpDamper));
+    EXPECT_TRUE(is_missing("[WING_1]\nMIN=0\nMAX=12\nNAME=Rear Wing\n", P::Splitter));
+    EXPECT_FALSE(is_missing("[WING_1]\nMIN=0\nMAX=4\n[WING_2]\nMIN=0\nMAX=12\n", P::Splitter));
 }
 
 TEST(Limits, EachGameAnswersInItsOwnWay) {
