@@ -87,6 +87,9 @@ struct SetupIssueKindRow {
     std::string_view band = {}, verdict = {};      // a car cannot do both in the same corners
     About about = About::car;
     bool only_in_the_dry = false;  // a verdict on speed or on the temperature of a tire
+    // How often it may move its lever one way, over all evenings. What no driver feels may lie in how the car
+    // is built, and then no setting ever cures it. 0: as long as it shows.
+    std::uint8_t most_steps = 0;
 };
 
 namespace issue_kind_table {
@@ -113,20 +116,20 @@ inline constexpr std::array rows{
     Row{.kind = abs_technique_opportunity, .name = "abs_technique_opportunity", .rules_since = 4},
     Row{.kind = abs_technique_refinement, .name = "abs_technique_refinement", .rules_since = 4},
     Row{.kind = abs_can_lower, .name = "abs_can_lower", .rules_since = 4},
-    Row{.kind = bottoming_front, .name = "bottoming_front"},
-    Row{.kind = bottoming_rear, .name = "bottoming_rear"},
-    Row{.kind = ride_height_too_low, .name = "ride_height_too_low", .family = "ride height"},
-    Row{.kind = ride_height_too_high, .name = "ride_height_too_high", .family = "ride height"},
+    Row{.kind = bottoming_front, .name = "bottoming_front", .most_steps = 4},
+    Row{.kind = bottoming_rear, .name = "bottoming_rear", .most_steps = 4},
+    Row{.kind = ride_height_too_low, .name = "ride_height_too_low", .family = "ride height", .most_steps = 2},
+    Row{.kind = ride_height_too_high, .name = "ride_height_too_high", .family = "ride height", .most_steps = 2},
     Row{.kind = front_arb_too_stiff, .name = "front_arb_too_stiff", .family = "front bar", .rules_since = 3, .about = About::slides},
     Row{.kind = rear_arb_too_stiff, .name = "rear_arb_too_stiff", .family = "rear bar", .rules_since = 3, .about = About::slides},
     Row{.kind = front_arb_too_soft, .name = "front_arb_too_soft", .family = "front bar", .rules_since = 3, .about = About::slides},
     Row{.kind = rear_arb_too_soft, .name = "rear_arb_too_soft", .family = "rear bar", .rules_since = 3, .about = About::slides},
     Row{.kind = corner_balance_trait, .name = "corner_balance_trait"},
-    Row{.kind = wheel_rate_too_stiff, .name = "wheel_rate_too_stiff", .family = "springs", .rules_since = 3},
-    Row{.kind = wheel_rate_too_soft, .name = "wheel_rate_too_soft", .family = "springs", .rules_since = 3},
+    Row{.kind = wheel_rate_too_stiff, .name = "wheel_rate_too_stiff", .family = "springs", .rules_since = 3, .most_steps = 2},
+    Row{.kind = wheel_rate_too_soft, .name = "wheel_rate_too_soft", .family = "springs", .rules_since = 3, .most_steps = 2},
     Row{.kind = bump_stop_engaging_too_often, .name = "bump_stop_engaging_too_often"},
-    Row{.kind = dampers_too_stiff, .name = "dampers_too_stiff", .family = "dampers", .rules_since = 3},
-    Row{.kind = dampers_too_soft, .name = "dampers_too_soft", .family = "dampers", .rules_since = 3},
+    Row{.kind = dampers_too_stiff, .name = "dampers_too_stiff", .family = "dampers", .rules_since = 3, .most_steps = 2},
+    Row{.kind = dampers_too_soft, .name = "dampers_too_soft", .family = "dampers", .rules_since = 3, .most_steps = 2},
     Row{.kind = understeer, .name = "understeer", .family = "balance", .rules_since = 3, .about = About::slides},
     Row{.kind = oversteer, .name = "oversteer", .family = "balance", .rules_since = 3, .about = About::slides},
     Row{.kind = low_speed_understeer, .name = "low_speed_understeer", .family = "slow balance", .rules_since = 3, .band = "low-speed", .verdict = "understeer", .about = About::slides},
@@ -135,10 +138,10 @@ inline constexpr std::array rows{
     Row{.kind = high_speed_oversteer_aero, .name = "high_speed_oversteer_aero", .family = "fast balance", .rules_since = 3, .about = About::slides, .only_in_the_dry = true},
     Row{.kind = low_speed_oversteer, .name = "low_speed_oversteer", .family = "slow balance", .rules_since = 3, .band = "low-speed", .verdict = "oversteer", .about = About::slides},
     Row{.kind = high_speed_understeer, .name = "high_speed_understeer", .family = "fast balance", .rules_since = 3, .band = "high-speed", .verdict = "understeer", .about = About::slides, .only_in_the_dry = true},
-    Row{.kind = drag_limited, .name = "drag_limited", .only_in_the_dry = true},
+    Row{.kind = drag_limited, .name = "drag_limited", .only_in_the_dry = true, .most_steps = 2},
     Row{.kind = wing_trim, .name = "wing_trim", .family = "fast balance", .about = About::slides},
-    Row{.kind = aero_imbalance_front, .name = "aero_imbalance_front", .family = "aero", .only_in_the_dry = true},
-    Row{.kind = aero_imbalance_rear, .name = "aero_imbalance_rear", .family = "aero", .only_in_the_dry = true},
+    Row{.kind = aero_imbalance_front, .name = "aero_imbalance_front", .family = "aero", .only_in_the_dry = true, .most_steps = 2},
+    Row{.kind = aero_imbalance_rear, .name = "aero_imbalance_rear", .family = "aero", .only_in_the_dry = true, .most_steps = 2},
     Row{.kind = splitter_too_aggressive, .name = "splitter_too_aggressive", .rules_since = 3, .about = About::slides},
     Row{.kind = excessive_wheelspin, .name = "excessive_wheelspin"},
     Row{.kind = preload_too_low, .name = "preload_too_low", .rules_since = 3, .about = About::slides},
@@ -147,10 +150,10 @@ inline constexpr std::array rows{
     Row{.kind = engine_cold, .name = "engine_cold"},
     Row{.kind = camber_too_negative, .name = "camber_too_negative", .family = "camber", .only_in_the_dry = true},
     Row{.kind = camber_not_negative_enough, .name = "camber_not_negative_enough", .family = "camber", .only_in_the_dry = true},
-    Row{.kind = toe_front_too_much_out, .name = "toe_front_too_much_out", .family = "front toe", .only_in_the_dry = true},
-    Row{.kind = toe_front_too_much_in, .name = "toe_front_too_much_in", .family = "front toe", .only_in_the_dry = true},
-    Row{.kind = toe_rear_too_much_out, .name = "toe_rear_too_much_out", .family = "rear toe", .only_in_the_dry = true},
-    Row{.kind = toe_rear_too_much_in, .name = "toe_rear_too_much_in", .family = "rear toe", .only_in_the_dry = true},
+    Row{.kind = toe_front_too_much_out, .name = "toe_front_too_much_out", .family = "front toe", .only_in_the_dry = true, .most_steps = 2},
+    Row{.kind = toe_front_too_much_in, .name = "toe_front_too_much_in", .family = "front toe", .only_in_the_dry = true, .most_steps = 2},
+    Row{.kind = toe_rear_too_much_out, .name = "toe_rear_too_much_out", .family = "rear toe", .only_in_the_dry = true, .most_steps = 2},
+    Row{.kind = toe_rear_too_much_in, .name = "toe_rear_too_much_in", .family = "rear toe", .only_in_the_dry = true, .most_steps = 2},
 };
 // clang-format on
 

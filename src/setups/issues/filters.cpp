@@ -1,5 +1,6 @@
 #include "setups/issues/filters.h"
 
+#include "base/row_for.h"
 #include "setups/pipeline/applied_change.h"
 #include "setups/rules/rules.h"
 
@@ -82,6 +83,19 @@ void drop_fixed_levers(IssueList& issues, const rules::Car& car) {
     });
 }
 
+void drop_what_its_lever_does_not_cure(IssueList& issues, const rules::Car& car) {
+    std::erase_if(issues, [&](const SetupIssue& issue) {
+        const std::uint8_t most = row_for(database::setup_issue_kinds, issue.kind).most_steps;
+        if (!issue.action || most == 0
+            || car.levers.times_applied(issue.action->parameter, issue.action->direction) < most)
+            return false;
+        setup_log.info("[SETUP] dropped '{}': {} {} has been made {} times, and it still shows",
+                       name_of(issue.kind), lever(issue.action->parameter).spoken,
+                       direction_name(issue.action->direction), most);
+        return true;
+    });
+}
+
 // So that nothing found in the dry is built into a wet setup.
 void stamp_wet_evidence(IssueList& issues, CompoundClass compound) {
     if (compound == CompoundClass::unknown) return;
@@ -121,6 +135,7 @@ void collapse_duplicate_arb_recommendations(IssueList& issues) {
 
 void filter_issues(IssueList& issues, const rules::Window& window) {
     drop_fixed_levers(issues, window.car);
+    drop_what_its_lever_does_not_cure(issues, window.car);
     for (const SetupParameter parameter : {BrakeBias, BrakeDuctFront, BrakeDuctRear})
         resolve_direction_conflict(issues, parameter);
     collapse_duplicate_arb_recommendations(issues);

@@ -11,12 +11,22 @@ struct Pair {
     std::optional<Toe> by_wear;  // none: both have worn alike
 };
 
-// None unless one tyre of the axle runs far hotter than the other.
+// By how much both left tyres run hotter than the right ones, or both right ones (below 0). It comes from the
+// corners: most turn one way, and on an oval all do.
+float heat_of_one_side(const Window& window) {
+    const auto [fl, fr, rl, rr] = window.tire_temps;
+    const float front = fl - fr, rear = rl - rr;
+    if (!(front * rear > 0)) return 0;
+    return std::fabs(front) < std::fabs(rear) ? front : rear;
+}
+
+// None unless one tyre of the axle runs far hotter than the other, and than the corners make it.
 std::optional<Pair> uneven_pair(const Window& window, std::size_t axle) {
     const float left = window.tire_temps[2 * axle], right = window.tire_temps[2 * axle + 1];
     const float left_wore_more = window.wear_difference[axle];
     Pair pair{left, right, std::fabs(left - right), std::fabs(left_wore_more), {}};
-    if (!(pair.delta >= 15) || !std::isfinite(pair.delta)) return std::nullopt;
+    if (!(pair.delta - std::fabs(heat_of_one_side(window)) >= 15) || !std::isfinite(pair.delta))
+        return std::nullopt;
     if (pair.wear_difference >= 8) pair.by_wear = (left > right) == (left_wore_more > 0) ? Toe::out : Toe::in;
     return pair;
 }

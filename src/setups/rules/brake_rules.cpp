@@ -137,6 +137,14 @@ struct BrakeHeatRule::Axle {
         return window.car.levers.times_applied(BrakeBias, bias_away_from[index]) > 1;
     }
 
+    // Closed further for the tyres, they only leave the brakes less air. They follow the seasons, so what was
+    // opened since may be closed again.
+    [[nodiscard]] bool has_closed_enough() const {
+        const LeverHistory& levers = window.car.levers;
+        const SetupParameter ducts = BrakeDuctFront + index;
+        return levers.times_applied(ducts, Decrease) > levers.times_applied(ducts, Increase) + 1;
+    }
+
     // As the garage shows it, some clicks further open.
     [[nodiscard]] std::string duct_text(std::int32_t further = 0) const {
         const std::int32_t clicks = std::max(saturating_sum(duct, further), 0),
@@ -275,6 +283,7 @@ IssueList BrakeHeatRule::too_open(const Axle& axle) {
     const float brakes_have_room_below = axle.is_front ? 580 : axle.bands.hot_recovery - 120;
     const bool only_drags = axle.average < cool_below && axle.duct > caps->close;
     const bool chills_tyres = axle.tyres < cold_below && axle.tells_tyres() && axle.duct > 0
+                              && !axle.has_closed_enough()
                               && axle_mean(laps.hottest_brakes, axle.index) < brakes_have_room_below
                               && std::ranges::any_of(laps.tire_temps[axle.index],
                                                      [&](float lap) { return lap > 0 && lap < cold_below; });

@@ -4,7 +4,7 @@ namespace setups::rules {
 namespace {
 
 IssueList too_much_drag(const Window& window) {
-    if (!is_drag_limited(window) || window.car.levers.times_applied(RearWing, Decrease) > 1) return {};
+    if (!is_drag_limited(window)) return {};
     return {
         {.kind = Kind::drag_limited,
          .category = Category::aero,
@@ -21,11 +21,13 @@ IssueList too_much_drag(const Window& window) {
          .flagged = true}};
 }
 
+// Driven front wheels, or an engine behind the rear ones, warm their tyres on any wing: that alone is no
+// fault.
 IssueList one_axle_works_harder(const Window& window) {
     const float front = axle_mean(window.tire_temps, front_axle),
                 rear = axle_mean(window.tire_temps, rear_axle);
     const float difference = std::fabs(front - rear);
-    if (!(difference > 8)) return {};
+    if (!(difference > 8 && std::max(front, rear) > tyres_too_hot_above(window))) return {};
     const bool at_front = front > rear;
     return {{.kind = at_front ? Kind::aero_imbalance_front : Kind::aero_imbalance_rear,
              .category = Category::aero,

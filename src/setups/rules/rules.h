@@ -6,6 +6,7 @@ namespace setups::rules {
 
 // tyre_rules.cpp
 [[nodiscard]] IssueList tyre_temperatures(const Window& window);
+[[nodiscard]] float tyres_too_hot_above(const Window& window);  // °C, mean of an axle
 // °C in which a tyre of ACC works, where that is known better than by its class.
 struct TyreWindow {
     float low, high;

@@ -66,6 +66,8 @@ std::optional<TyreWindow> acc_tire_window(const Window& window) {
     return gt3 ? TyreWindow{65, 96} : TyreWindow{62, 104};
 }
 
+float tyres_too_hot_above(const Window& window) { return bounds_of(window).hot; }
+
 IssueList tyre_temperatures(const Window& window) {
     const Bounds bounds = bounds_of(window);
     IssueList issues;

@@ -2,6 +2,7 @@
 #include "has_pattern.h"
 #include "setups/drive_of_samples.h"
 #include "setups/issues/filters.h"
+#include "setups/pipeline/applied_change.h"
 
 #include <gmock/gmock.h>
 
@@ -120,13 +121,11 @@ TEST_F(Rules, a_car_that_drag_holds_back_gets_no_more_wing) {
     d.sample.straight_wasted_m = 180;
     d.sample.straight_run_count = 2;
     d.sample.terminal_speed_kmh = 268;
-    d.sample.tire_temps = by_axle(80.0F, 92.0F);
-    EXPECT_THAT(in_short(d.three_laps()), ElementsAre("drag_limited medium 80 RearWing-1"));
+    d.sample.tire_temps = by_axle(90.0F, 102.0F);
+    EXPECT_THAT(in_short(d.three_laps()),
+                ElementsAre("overheating_rear medium 75", "drag_limited medium 80 RearWing-1"));
     EXPECT_TRUE(
         log.has("CVX-4001: dropped 'aero_imbalance_rear' downforce increase, car is drag-limited (180m"));
-
-    for (int times = 0; times < 2; ++times) d.car.levers.record(decrease(RearWing), true);
-    EXPECT_THAT(d.pass(), IsEmpty());
 }
 
 TEST_F(Rules, a_car_that_may_have_no_wing_is_asked_for_none) {
@@ -533,11 +532,25 @@ const std::vector<Case>& cases() {
          },
          {"oversteer high 75"}},
         {"hot fronts",
-         [](D& d) { d.sample.tire_temps = by_axle(97.0F, 80.0F); },
-         {"aero_imbalance_front medium 80 RearWing-1"}},
+         [](D& d) { d.sample.tire_temps = by_axle(103.0F, 84.0F); },
+         {"overheating_front medium 75", "aero_imbalance_front medium 80 RearWing-1"}},
         {"hot rears",
-         [](D& d) { d.sample.tire_temps = by_axle(80.0F, 90.0F); },
-         {"aero_imbalance_rear low 55 RearWing+1"}},
+         [](D& d) { d.sample.tire_temps = by_axle(92.0F, 101.0F); },
+         {"overheating_rear medium 75", "aero_imbalance_rear low 55 RearWing+1"}},
+        {"driven fronts, warmer and good", [](D& d) { d.sample.tire_temps = by_axle(95.0F, 72.0F); }, {}},
+        {"cold rears",
+         [](D& d) { d.sample.tire_temps = by_axle(70.0F, 60.0F); },
+         {"brake_ducts_too_open medium 60 BrakeDuctRear-1"}},
+        {"an oval",
+         [](D& d) {
+             d.sample.tire_temps = {68, 92, 72, 90}, d.sample.wear_difference = {-20, -15};
+         },
+         {}},
+        {"... and toe that heats one tire more",
+         [](D& d) {
+             d.sample.tire_temps = {60, 92, 72, 86}, d.sample.wear_difference = {-20, -15};
+         },
+         {"toe_front_too_much_out low 70 ToeFL-3"}},
         {"toe by wear",
          [](D& d) {
              d.sample.tire_temps = {95, 78, 78, 95}, d.sample.wear_difference = {-9, -9};
@@ -588,6 +601,37 @@ TEST(EachRule, finds_its_fault_and_no_other) {
         D d(english());
         each.change(d);
         EXPECT_EQ(in_short(d.three_laps()), each.found) << each.what;
+    }
+}
+
+// Some cars are built so that a sign never goes, whatever is done about it.
+TEST_F(Rules, what_nobody_feels_moves_no_lever_to_its_stop) {
+    using About = database::SetupIssueKindRow::About;
+    for (const Case& each : cases()) {
+        D car(english());
+        each.change(car);
+        std::map<SetupParameter, int> steps;
+        for (int evening = 1; evening <= 8; ++evening) {
+            car.drive(150);
+            for (const SetupIssue& issue : car.pass()) {
+                const auto about = row_for(database::setup_issue_kinds, issue.kind).about;
+                if (!issue.action || about == About::slides || !is_garage_lever(issue.action->parameter)
+                    || is_camber_lever(issue.action->parameter))  // which no file changes
+                    continue;
+                car.car.levers.record(*issue.action, true);
+                const SetupParameter parameter = issue.action->parameter;
+                ++steps[parameter];
+                if (is_duct_lever(parameter))
+                    car.sample.ducts[parameter == BrakeDuctFront ? front_axle : rear_axle] +=
+                        sign_of(issue.action->direction);
+            }
+        }
+        for (const auto& [parameter, count] : steps) {
+            // A blow of the chassis is felt, and may take more.
+            const bool is_against_blows = parameter == FrontBumpStopWindow || parameter == RearBumpStopWindow
+                                          || parameter == RearRideHeight;
+            EXPECT_LE(count, is_against_blows ? 4 : 2) << each.what << ' ' << lever(parameter).name;
+        }
     }
 }
 
