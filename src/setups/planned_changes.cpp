@@ -2,9 +2,13 @@
 
 #include "base/record/json.h"
 #include "setups/cars/known_car.h"
+#include "setups/exporter/car_records.h"
+#include "setups/exporter/store_writer.h"
 #include "setups/garages/garage.h"
 #include "setups/pipeline/applied_change.h"
 #include "setups/pipeline/chassis.h"
+#include "setups/pipeline/filters.h"
+#include "setups/pipeline/refusals.h"
 #include "setups/setup_action.h"
 #include "setups/value_display.h"
 
@@ -57,14 +61,32 @@ bool is_left_to_driver(const SetupPlanChange& change, const Garage& garage) {
     return is_camber_lever(parameter) || !garage.files(parameter);
 }
 
-void await_only_what_a_file_brings(database::SetupPlan& plan, const Garage& garage) {
+// The others are listed as what no file will have now, with the reason if there is one.
+template <class Comes>
+void await_only(database::SetupPlan& plan, Comes comes, std::optional<std::string> held_back = {}) {
     auto& awaiting = plan.awaiting;
-    const auto his = std::stable_partition(
-        awaiting.begin(), awaiting.end(),
-        [&](const SetupPlanChange& change) { return !is_left_to_driver(change, garage); });
-    std::move(his, awaiting.end(), std::back_inserter(plan.changes));
-    awaiting.erase(his, awaiting.end());
+    const auto others = std::stable_partition(awaiting.begin(), awaiting.end(), comes);
+    for (auto change = others; change != awaiting.end(); ++change) {
+        if (held_back) change->held_back = held_back;
+        plan.changes.push_back(std::move(*change));
+    }
+    awaiting.erase(others, awaiting.end());
     plan.awaiting_export = awaiting.size();
+}
+
+void hold_back_what_was_slower(database::SetupPlan& plan, database::Database& db, names::GameKind game,
+                               bool wet) {
+    if (plan.awaiting.empty()) return;
+    const InGame in_game(db, game);
+    const Seat seat = seat_of(game, plan.car_name, plan.track_name);
+    const std::vector<SetupAction> slower = CarRecords(db, seat).slower_changes(wet, {});
+    const auto may_come = [&](const SetupPlanChange& change) {
+        const auto action = setup_action_from_json(to_json(change));
+        return !action || std::ranges::none_of(slower, [&](const SetupAction& earlier) {
+            return does_the_same(earlier, *action);
+        });
+    };
+    await_only(plan, may_come, std::string(kind_of(SkipReason::taken_back_by_lap_times).name));
 }
 
 }
@@ -80,10 +102,12 @@ Result<std::vector<database::SetupPlan>> get_planned_changes(database::Database&
     for (database::SetupPlan& plan : plans) {
         const auto game = names::game_id_from_str(plan.game);
         if (!game || plan.mode != "export") continue;
-        await_only_what_a_file_brings(plan, garage_or_none(*game));
+        const Garage& garage = garage_or_none(*game);
+        await_only(plan, [&](const SetupPlanChange& change) { return !is_left_to_driver(change, garage); });
         const auto newest =
             TRY(database::newest_setup_snapshot(db, plan.car_name, plan.track_name, plan.game));
         if (!newest) continue;
+        hold_back_what_was_slower(plan, db, *game, newest->weather == "wet");
         const KnownCar car = known_car(*game, newest->car);
         for (auto* changes : {&plan.changes, &plan.awaiting})
             for (SetupPlanChange& change : *changes) add_values(change, *newest, car);

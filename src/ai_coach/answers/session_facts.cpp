@@ -204,9 +204,8 @@ bool in_imperial_units(const FactSources& from) {
 
 Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
     constexpr std::size_t most_changes = 12;
-    const auto plans =
-        get_setup_plans(*stored.reader.lock(), from.texts, most_changes,
-                        from.settings()->setup_engineer.auto_apply_enabled, setups::holds_for_any_setup);
+    const auto plans = setups::get_planned_changes(*stored.reader.lock(), from.texts, most_changes,
+                                                   from.settings()->setup_engineer.auto_apply_enabled);
     std::vector<database::SetupPlanChange> waiting;
     for (const auto& plan : plans.value_or(std::vector<database::SetupPlan>()))
         if (plan.car_name == stored.car.text && plan.track_name == stored.track.text

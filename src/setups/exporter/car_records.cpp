@@ -58,11 +58,6 @@ std::optional<PerWheel<float>> average_brake_temps(database::Database& db, const
     return rows.empty() ? std::nullopt : std::optional(merge_setup_history(rows).avg_brake_temp);
 }
 
-bool is_balanced_as(const SetupSnapshot& snapshot, const SetupValues& values) {
-    return snapshot.arb_front == values.front_arb && snapshot.arb_rear == values.rear_arb
-           && snapshot.rear_wing == values.rear_wing;
-}
-
 template <class T>
 Result<std::optional<T>> present(Result<T> read) {
     return std::optional(TRY(std::move(read)));
@@ -394,6 +389,23 @@ std::vector<SetupSnapshot> CarRecords::driven_since_when(std::span<const Row> ro
     return driven;
 }
 
+// Not for ever: one such verdict in twelve is chance. What this session's laps say of it counts from the next
+// one on, or he would be told the same change twice in one evening.
+std::vector<SetupAction> CarRecords::slower_changes(bool wet, std::optional<std::int64_t> live_session) {
+    std::vector<SetupAction> slower;
+    if (taken_back_.empty()) return slower;
+    DrivenSetups of_ended_sessions = driven(wet);
+    std::erase_if(of_ended_sessions, [&](const DrivenSetup* setup) {
+        return number_from<std::int64_t>(setup->snapshot.session_id) == live_session;
+    });
+    for (const database::ChangeTakenBack& change : taken_back_)
+        if (const auto action = setup_action_from_json(change.action_json);
+            action && change.is_wet == wet && change.taken_back_at > db_.now() - two_weeks_s
+            && is_still_slower(of_ended_sessions, change.taken_back_at))
+            slower.push_back(*action);
+    return slower;
+}
+
 std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<std::int64_t> except_session) {
     const bool wet = context.variant.wet;
     context.now = db_.now();
@@ -408,18 +420,7 @@ std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<s
          or_nothing(database::get_unproven_applied_actions(db_, car_, track_), seat_,
                     "[SETUP] CVX-4216: could not query actions awaiting a driven session for {}/{}: {}"))
         if (const auto action = setup_action_from_json(json)) context.not_driven_yet.push_back(*action);
-
-    // Not for ever: one such verdict in twelve is chance. What this session's laps say of it counts from the
-    // next one on, or he would be told the same change twice in one evening.
-    DrivenSetups of_ended_sessions = driven(wet);
-    std::erase_if(of_ended_sessions, [&](const DrivenSetup* setup) {
-        return number_from<std::int64_t>(setup->snapshot.session_id) == context.live_session;
-    });
-    for (const database::ChangeTakenBack& change : taken_back_)
-        if (const auto action = setup_action_from_json(change.action_json);
-            action && change.is_wet == wet && change.taken_back_at > context.now - two_weeks_s
-            && is_still_slower(of_ended_sessions, change.taken_back_at))
-            context.taken_back.push_back(*action);
+    context.taken_back = slower_changes(wet, context.live_session);
 
     std::vector<Row> rows;
     for (auto& stored : or_nothing(database::get_setup_issues(db_, car_, track_, except_session), seat_,

@@ -32,6 +32,10 @@ public:
     // Timed laps with these bars and this wing. None: no setup has any.
     [[nodiscard]] std::optional<std::size_t> laps_on_balance_of(const SetupValues& values, bool wet);
 
+    // What lap times took back in the last two weeks and still speak against; those of `live_session` do not
+    // count yet.
+    [[nodiscard]] std::vector<SetupAction> slower_changes(bool wet, std::optional<std::int64_t> live_session);
+
     [[nodiscard]] EventCounts slides_of_last_short_run(const SetupValues& values, bool wet) const;
 
     // Completes `context`, and answers the rows to decide on.

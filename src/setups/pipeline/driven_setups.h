@@ -12,6 +12,12 @@ namespace setups {
 
 struct Garage;
 
+// With the same bars and wing
+[[nodiscard]] inline bool is_balanced_as(const SetupSnapshot& snapshot, const SetupValues& values) {
+    return snapshot.arb_front == values.front_arb && snapshot.arb_rear == values.rear_arb
+           && snapshot.rear_wing == values.rear_wing;
+}
+
 // The smallest gap between two medians that their spreads do not explain. Who asks again with every lap wants
 // more standard errors than who asks once.
 [[nodiscard]] double min_detectable_difference(const RobustSpread& a, const RobustSpread& b,

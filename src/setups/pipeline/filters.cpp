@@ -251,14 +251,6 @@ Why reverses_an_undriven_change(const Row& row, const PassContext& context, cons
         lever(move.parameter).name, direction_name(move.direction));
 }
 
-// Some cars are fastest when they lean: shifted by another lever they would only be slower once more.
-bool does_the_same(const SetupAction& one, const SetupAction& other) {
-    const auto is_aero = [](SetupParameter p) { return p == RearWing || p == Splitter; };
-    const int shift = one.balance_shift_sign();
-    return shift == other.balance_shift_sign() && is_aero(one.parameter) == is_aero(other.parameter)
-           && (shift != 0 || (one.parameter == other.parameter && one.direction == other.direction));
-}
-
 Why was_taken_back(const Row& row, const PassContext& context, const ManagedSetup&) {
     if (!row.action) return {};
     const auto found = std::ranges::find_if(
@@ -344,6 +336,13 @@ Rows filter_rows(std::span<const Row> rows, const PassContext& context, Decision
         if (!is_stopped_at_a_gate(row, pass)) left.push_back(&row);
     }
     return left;
+}
+
+bool does_the_same(const SetupAction& one, const SetupAction& other) {
+    const auto is_aero = [](SetupParameter p) { return p == RearWing || p == Splitter; };
+    const int shift = one.balance_shift_sign();
+    return shift == other.balance_shift_sign() && is_aero(one.parameter) == is_aero(other.parameter)
+           && (shift != 0 || (one.parameter == other.parameter && one.direction == other.direction));
 }
 
 bool is_about(const Row& row, About what) {

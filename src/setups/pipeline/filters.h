@@ -9,6 +9,9 @@ namespace setups {
 // Those that are left, in their order. The others are superseded or refused in `decision`.
 [[nodiscard]] Rows filter_rows(std::span<const Row> rows, const PassContext& context, Decision& decision);
 
+// Some cars are fastest when they lean: shifted by another lever they would only be slower once more.
+[[nodiscard]] bool does_the_same(const SetupAction& one, const SetupAction& other);
+
 [[nodiscard]] bool is_about(const Row& row, database::SetupIssueKindRow::About what);
 // Whether a row needs its `support`: one slide in a messy stint says nothing about the setup.
 [[nodiscard]] bool is_judged_on_clean_laps(const Row& row);

@@ -16,10 +16,16 @@ namespace {
 void drop_default_snapshots(DrivenSetups& driven, const SetupValues& baseline, const Garage& garage) {
     const SetupValues untouched;
     const bool knows_garage = garage.tells_clicks && baseline.fast_rebound != untouched.fast_rebound;
+    // Where not even the baseline fills the chassis, as for many a car of Assetto Corsa, it tells nothing.
+    const bool fills_chassis = std::tie(baseline.toe, baseline.wheel_rate, baseline.slow_rebound)
+                               != std::tie(untouched.toe, untouched.wheel_rate, untouched.slow_rebound);
     std::erase_if(driven, [&](const DrivenSetup* setup) {
         const SetupSnapshot& snapshot = setup->snapshot;
-        const bool is_default = snapshot.toe == untouched.toe && snapshot.wheel_rate == untouched.wheel_rate
-                                && snapshot.rebound_slow == untouched.slow_rebound;
+        const bool is_default =
+            snapshot.toe == untouched.toe && snapshot.wheel_rate == untouched.wheel_rate
+            && snapshot.rebound_slow == untouched.slow_rebound
+            && (fills_chassis
+                || (is_balanced_as(snapshot, untouched) && snapshot.camber == untouched.camber));
         const bool is_guess = knows_garage && snapshot.rebound_fast == untouched.fast_rebound;
         if (!is_default && !is_guess) return false;
         pipeline_log.info("[SETUP] CVX-5463: skipping {}/{} snapshot from session {} ({}), it is {}",

@@ -467,6 +467,71 @@ TEST_F(Orders, once_ours_is_driven_another_setup_in_the_folder_leaves_it_alone) 
     }
 }
 
+TEST_F(Orders, what_was_found_outlasts_sessions_tracks_and_files) {
+    // A mod without a baseline: his own file is all that its setup starts from.
+    const fs::path data = home / ".steam/steam/steamapps/common/assettocorsa/content/cars/civic_tcr/data";
+    fs::create_directories(data);
+    std::ofstream(data / "setup.ini") << "[ARB_FRONT]\nMIN=1\nMAX=9\n[ARB_REAR]\nMIN=1\nMAX=9\n"
+                                         "[WING_2]\nMIN=0\nMAX=12\n";
+    GarageValues lmu;
+    for (const LmuSetting& setting : lmu_settings)
+        for (std::size_t place = 0; place < setting.places; ++place)
+            lmu[setting.garage_key_of(place)] = adjustable(36, 19);
+    garage.store_values("McLaren 720S GT3 Evo", lmu);
+
+    struct Case {
+        Seat seat;
+        std::string other_track;
+    };
+    for (const Case& c : {Case{seat_of(GameKind::ACC, "porsche_992_gt3_r", "monza"), "Spa"},
+                          Case{seat_of(GameKind::AC, "ks_porsche_911_gt3_r_2016", "ks_silverstone"), "spa"},
+                          Case{seat_of(GameKind::AC, "civic_tcr", "ks_silverstone"), "spa"},
+                          Case{seat_of(GameKind::RaceRoom, "Ferrari 296 GT3", "Circuit de Spa-Francorchamps"),
+                               "Monza Circuit"},
+                          Case{seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps"),
+                               "Autodromo Nazionale Monza"}}) {
+        const auto put_in_his = [&](const std::string& name, int wing) {
+            if (seat.car != "civic_tcr") return;
+            fs::create_directories(setups_folder());
+            std::ofstream(setups_folder() / name)
+                << "[ARB_FRONT]\nVALUE=2\n[ARB_REAR]\nVALUE=6\n[WING_2]\nVALUE=" << wing << "\n";
+        };
+        const auto wing_of_evening = [&](VariantKey variant = practice_dry) {
+            begin_session();
+            const Exporter started_anew{{store, baselines(), garage, texts, home, folder.path}};
+            auto [sender, answers] = make_channel<ExportAnswer>();
+            post_export(started_anew, order(session_change, variant), std::move(sender));
+            EXPECT_TRUE(answers.receive().value().result) << seat.car;
+            std::int32_t wing = 0;
+            post_setup_change(started_anew, seat,
+                              [&](ManagedSetup& setup) { wing = setup.values.rear_wing; });
+            while (!started_anew.drain(std::chrono::seconds(10))) continue;
+            for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, 108);
+            return wing;
+        };
+        seat = c.seat;
+        put_in_his("his.ini", 8);
+        const std::int32_t first = wing_of_evening();
+        file_row(decrease(RearWing), "high_speed_understeer");
+        const auto expect_found = [&](const char* after, VariantKey variant = practice_dry) {
+            EXPECT_EQ(wing_of_evening(variant), first - 1) << seat.car << " after " << after;
+        };
+        expect_found("the first evening");
+        expect_found("the second one");
+        expect_found("practice", qualifying_dry);
+        expect_found("qualifying", race_dry);
+        seat = seat_of(seat.game, seat.car, c.other_track);
+        put_in_his("his.ini", 8);
+        EXPECT_EQ(wing_of_evening(), wing_of_evening()) << seat.car;
+        seat = c.seat;
+        expect_found("another track");
+        put_in_his("shop.ini", 11);
+        expect_found("another file of his");
+        wing_of_evening(practice_wet);
+        expect_found("rain");
+    }
+}
+
 TEST_F(Orders, a_raceroom_car_borrows_a_baseline_of_its_class_also_from_the_menus) {
     seat = seat_of(GameKind::RaceRoom, "Ferrari 296 GT3", "Circuit de Spa-Francorchamps");
     const fs::path path = run({.occasion = menus, .seat = seat}).value().path.value();
@@ -611,6 +676,13 @@ TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {
     EXPECT_EQ(drive_a_session(108), wing);
     EXPECT_EQ(row_says(row, "last_skip_reason"), "slower_at_matching_fuel");
     EXPECT_TRUE(get_applied_setup_changes(db, Texts(1), 1).value().at(0).taken_back);
+
+    for (const SetupAction& action : {decrease(Splitter), decrease(FrontRideHeight)}) file_row(action);
+    const auto plan = get_planned_changes(db, Texts(1), 12, true).value().at(0);
+    ASSERT_EQ(std::pair(plan.awaiting.size(), plan.changes.size()),
+              std::pair(std::size_t{1}, std::size_t{1}));
+    EXPECT_EQ(plan.changes[0].parameter, "splitter") << "no file has it: it would do the same";
+    EXPECT_EQ(plan.changes[0].held_back, "taken_back_by_lap_times");
 }
 
 TEST_F(Orders, small_steps_are_given_up_once_they_have_added_up) {
