@@ -37,12 +37,6 @@ SettingsStore::SettingsStore(const std::filesystem::path& file, platform::Secret
     current_.set(std::move(loaded.config));
 }
 
-SettingsStore::~SettingsStore() {
-    if (!is_unsaved_) return;
-    if (const auto saved = file_.save(*current_.get()); !saved)
-        config_log.warning("[CONFIG] Settings not saved: {}", saved.error().text);
-}
-
 Result<> SettingsStore::apply(const Edit& edit, IfNotSaved if_not_saved) {
     const std::lock_guard guard(changing_);
     const auto before = current_.get();
@@ -63,6 +57,14 @@ Result<> SettingsStore::apply(const Edit& edit, IfNotSaved if_not_saved) {
     if (!change.sections.empty())
         for (const Listener& listener : listeners_) listener(change);
     return saved;
+}
+
+void SettingsStore::save_again() {
+    const std::lock_guard guard(changing_);
+    if (!is_unsaved_) return;
+    const auto saved = file_.save(*current_.get());
+    if (!saved) config_log.warning("[CONFIG] Settings not saved: {}", saved.error().text);
+    is_unsaved_ = !saved;
 }
 
 void SettingsStore::correct(std::string_view what, const std::function<void(Config&)>& edit) {

@@ -21,9 +21,6 @@ class SettingsStore {
 public:
     // Loads the file.
     SettingsStore(const std::filesystem::path& file, platform::SecretStore& secrets, const Clock& clock);
-    ~SettingsStore();  // writes what the disk has refused: there may be room by now
-    SettingsStore(const SettingsStore&) = delete;
-    SettingsStore& operator=(const SettingsStore&) = delete;
 
     [[nodiscard]] std::shared_ptr<const Config> get() const { return current_.get(); }
 
@@ -46,6 +43,9 @@ public:
     // What the start-up puts right. Logs a failure, and leaves a file alone that could not be read nor set
     // aside.
     void correct(std::string_view what, const std::function<void(Config&)>& edit);
+
+    // For the end of the program: what the disk has refused, as there may be room by now
+    void save_again();
 
     // Called after each change, in their order, on the thread that made it; it must not change the settings
     // itself. Ends with the handle.

@@ -122,9 +122,8 @@ TEST_F(Store, what_a_full_disk_refused_is_written_at_the_end) {
     std::filesystem::create_directories(path + ".tmp/full");  // so that nothing can be written there
     ASSERT_FALSE(update(R"({"audio":{"volume":0.5}})"));
     std::filesystem::remove_all(path + ".tmp");
-    settings.reset();
-    settings = start();
-    EXPECT_EQ(settings->get()->audio.volume, 0.5F);
+    settings->save_again();
+    EXPECT_EQ(start()->get()->audio.volume, 0.5F);
 }
 
 TEST_F(Store, a_pit_window_has_to_open_before_it_closes) {

@@ -20,6 +20,7 @@ Settings::Settings(AppState& state)
     correct_settings(store, state.edition);
     pages_hear_of_changes = settings::tell_pages(store, state.emit);
     state.modules.offer(store, state.emit);
+    state.before_exit.emplace_back([this] { store.save_again(); });
     state.with_windows.emplace_back(
         [this, &state] { commands::show_main_window_anyway(state.windows, store, std::chrono::seconds(5)); });
 }
