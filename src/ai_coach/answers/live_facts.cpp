@@ -49,10 +49,10 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     } else if (outlook.is_known && driving::owes_stop(live.frame.session)) {
         fuel.to_the_end = lasts ? ToTheEnd::lasts : ToTheEnd::needs_stop;
     } else if (outlook.is_known) {
-        fuel.to_the_end = outlook.feasibility == "impossible" ? ToTheEnd::needs_stop
-                          : outlook.asks_to_save()            ? ToTheEnd::is_tight
-                          : lasts                             ? ToTheEnd::lasts
-                                                              : ToTheEnd::unknown;
+        fuel.to_the_end = needs_fuel_stop(live)    ? ToTheEnd::needs_stop
+                          : outlook.asks_to_save() ? ToTheEnd::is_tight
+                          : lasts                  ? ToTheEnd::lasts
+                                                   : ToTheEnd::unknown;
         if (outlook.asks_to_save()) fuel.save_per_lap = outlook.save_per_lap;
     }
     const driving::FuelStopPlan& plan = live.driving.fuel_stop;
@@ -253,6 +253,12 @@ std::string vehicle_dynamics(const LiveFacts& live, const Summary& facts) {
 bool is_last_lap(const LiveFacts& live) {
     const auto to_go = live.driving.laps_to_go;  // the time may be up with a lap before him
     return to_go ? *to_go <= 1 : live.frame.is_finished();
+}
+
+bool needs_fuel_stop(const LiveFacts& live) {
+    const driving::FuelOutlook& outlook = live.driving.fuel;
+    const auto& stop = live.driving.next_stop;
+    return outlook.feasibility == "impossible" || (outlook.splash && stop && stop->is_to_come());
 }
 
 void add_live_facts(SessionSummary& facts, const LiveFacts& live) {

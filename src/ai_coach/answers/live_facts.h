@@ -25,6 +25,9 @@ struct LiveFacts {
 // There is no way into the pits any more.
 [[nodiscard]] bool is_last_lap(const LiveFacts& live);
 
+// It does not last, or saving it would cost more than the stop that he has been told to make.
+[[nodiscard]] bool needs_fuel_stop(const LiveFacts& live);
+
 // Fuel, tyres, technique, corners, vehicle dynamics and strategy.
 void add_live_facts(SessionSummary& facts, const LiveFacts& live);
 

@@ -129,7 +129,6 @@ test.each([
   [{ stop_kind: 0, feasibility: "marginal", litres_short: 2, save_per_lap: 0.4 }, "Spar 0,40 L pro Runde", "warning"],
   [{ stop_kind: 0, feasibility: "critical", litres_short: 4, save_per_lap: 0.9 }, "Spar 0,90 L pro Runde", "loss"],
   [{ feasibility: "impossible", save_per_lap: 0, litres_to_add: 0, stop_lap: 18 }, "Box in Runde 18", "ink"],
-  [{ stop_kind: 0, feasibility: "critical", splash: true }, "Box in Runde 14, tank 42 L", "ink"],
   [{ energy_to_set: 0.342, stop_lap: 9 }, "Box in Runde 9, Energie 35 %", "ink"],
   [{ stop_kind: 2 }, undefined, undefined],
 ])("the order for %o", (plan, words, colour) => {

@@ -20,7 +20,7 @@ export const forecast = (weather: WeatherData) =>
 export function pitOrder(plan: PitStrategyData, kit: Kit) {
   const [noStop, noPlan] = [0, 2];
   if (plan.stop_kind === noPlan) return null;
-  if (plan.stop_kind === noStop && !plan.splash) {
+  if (plan.stop_kind === noStop) {
     // Over many laps a small shortfall is none, but on the last ones it is most of the reserve.
     if (plan.save_per_lap < 0.05) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
     const isCritical = plan.feasibility === "critical" || plan.feasibility === "impossible";

@@ -54,7 +54,7 @@ std::optional<NextStop> decide_stop(const Tick& tick, const FuelStopPlan& plan) 
         return stop;
     }
     if (stop.is_to_come()) {
-        const bool is_due = stop.latest == now, is_closed = is_due && pit_lane_is_closed(tick);
+        const bool is_due = stop.latest == now, is_closed = is_due && has_to_stay_out(tick);
         if (is_closed) ++stop.latest;
         stop.lap = stop.latest;
         stop.kind = is_closed                          ? lane_closed

@@ -3,6 +3,7 @@
 #include "base/texts.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/coaching_state.h"
@@ -73,6 +74,7 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
                               energy ? "reason.fuel.energy_less_than_lap" : "reason.fuel.less_than_lap",
                               {rate(tick, *reach)})});
     }
+    if (has_to_stay_out(tick)) return;
     const bool plans_stop = pit_wall_plans(tick);
     if (plans_stop && Radio::calls_places(tick)) return;
     // At the end of the next lap it would be too late.

@@ -5,6 +5,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/decide_stop.h"
 #include "driving/analyses/strategy/fuel_plan.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
@@ -73,7 +74,8 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     if (!settle(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
     const bool has_to_stop =
         now.grade == Grade::impossible || fuel->stop_is_quicker(tick.references.pit_loss);
-    if (has_to_stop && is_called_in(tick)) return;  // what he gets there may be enough
+    const bool waits = now.stop_lap == now.lap && has_to_stay_out(tick);
+    if (has_to_stop && (waits || is_called_in(tick))) return;  // what he gets there may be enough
     pause_.start(tick.now);
     const Told before = std::exchange(offered_, now);
     const WhenHeard knows = [now](FuelStrategy& self) { self.told_ = now; };

@@ -72,6 +72,11 @@ bool pit_lane_is_closed(const telemetry::TelemetryData& frame, const telemetry::
     return standings.player_position != 1 && (leader == cars.end() || frame.lap_number < leader->lap_number);
 }
 
+bool has_to_stay_out(const Tick& tick) {
+    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    return pit_lane_is_closed(tick) && !(reach && reach->laps < 1);
+}
+
 PitAdvice pit_advice(const Tick& tick) {
     constexpr bool box = true, stay_out = false;
     const auto because = [&](bool stops, std::string_view key, std::int64_t number = 0) {

@@ -29,6 +29,9 @@ struct PitAdvice {
     return pit_lane_is_closed(tick.frame, tick.standings);
 }
 
+// It is, and he can wait: with less than a lap of fuel a penalty costs less than a car that stands.
+[[nodiscard]] bool has_to_stay_out(const Tick& tick);
+
 // " Pit entry in 400 meters."; empty when it is far, behind, or not known yet
 [[nodiscard]] std::string way_to_pits(const Tick& tick);
 

@@ -71,6 +71,24 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for_between_two_laps) {
     EXPECT_EQ(radio_calls.next()->key, "radio.pit_call");
 }
 
+TEST_F(PitCalls, who_has_missed_that_stop_is_called_in_when_his_fuel_ends) {
+    frame.session.missing_mandatory_pits = 1;
+    frame.session.pit_window_start_lap = 9;
+    frame.session.pit_window_end_lap = 19;
+    at_lap(18, 40);
+    at_lap(20, 40);
+    wait(100);
+    tick.laps_driven = 19.3F;
+    frame.normalized_position = 0.3F;
+    frame.fuel = 3 * 1.95F;
+    radio_calls = {};
+    EXPECT_EQ(hear(analysis), Keys{"pitwin.critical"});
+    EXPECT_EQ(text(), "Box very soon, fuel is nearly gone. 2 laps left.");
+    EXPECT_EQ(radio_calls.next(), nullptr) << "not on this one";
+    at_lap(21, 1.25F);
+    EXPECT_NE(radio_calls.next(), nullptr);
+}
+
 TEST_F(PitCalls, a_stop_on_whatever_lap_is_told_in_time_to_plan_it) {
     frame.session.missing_mandatory_pits = 1;
     frame.session.total_race_laps = 30;
