@@ -179,6 +179,12 @@ TEST_F(Stages, a_pause_lasts_as_long_as_the_game_runs) {
     Silence on_a_console(pool, [](names::GameKind) { return false; });
     for (const auto& [after, lasts] : {std::pair{0s, true}, {599s, true}, {601s, false}})
         EXPECT_EQ(on_a_console.step(names::GameKind::F1, true, at(after)), lasts);
+
+    Silence left_to_another(
+        pool, [](names::GameKind) { return false; }, [](names::GameKind) { return true; });
+    EXPECT_TRUE(left_to_another.step(names::GameKind::F1, true, at(0s)));
+    pool.wait_until_idle();
+    EXPECT_FALSE(left_to_another.step(names::GameKind::F1, true, at(1s)));
 }
 
 TEST_F(Stages, attempts_get_rarer_and_quieter) {

@@ -54,22 +54,23 @@ Loop::Loop(AppState& state, settings::SettingsStore& settings, Coaching& coachin
                        [&settings, edit = std::move(edit)] { return settings.change(edit); });
     };
     state.with_windows.emplace_back([&, change_settings] {
-        thread = state.run_loop(std::make_unique<loop::TelemetryLoop>(loop::LoopParts{
-            .clock = state.clock,
-            .profiler = game.profiler,
-            .connection = game.connection,
-            .packet_monitor = game.packet_monitor,
-            .settings = [&settings] { return settings.get(); },
-            .change_settings = change_settings,
-            .emit = state.emit,
-            .connector = loop::Connector(state.pool, game.game_switch.connect),
-            .silence =
-                loop::Silence(state.pool, [](names::GameKind game) { return telemetry::is_running(game); }),
-            .coach = loop::Coach(coach_parts(state, coaching, voice, game, driving, setups)),
-            .steps = state.steps,
-            .windows = state.overlay_windows,
-            .heartbeat = &heartbeat,
-            .hot_lap_active = &hot_lap_active}));
+        thread = state.run_loop(std::make_unique<loop::TelemetryLoop>(
+            loop::LoopParts{.clock = state.clock,
+                            .profiler = game.profiler,
+                            .connection = game.connection,
+                            .packet_monitor = game.packet_monitor,
+                            .settings = [&settings] { return settings.get(); },
+                            .change_settings = change_settings,
+                            .emit = state.emit,
+                            .connector = loop::Connector(state.pool, game.game_switch.connect),
+                            .silence = loop::Silence(
+                                state.pool, [](names::GameKind game) { return telemetry::is_running(game); },
+                                telemetry::runs_for_another_account),
+                            .coach = loop::Coach(coach_parts(state, coaching, voice, game, driving, setups)),
+                            .steps = state.steps,
+                            .windows = state.overlay_windows,
+                            .heartbeat = &heartbeat,
+                            .hot_lap_active = &hot_lap_active}));
         watchdog = loop::start_watchdog({game.profiler, heartbeat, hot_lap_active});
     });
 }
