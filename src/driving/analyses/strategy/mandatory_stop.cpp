@@ -153,10 +153,16 @@ std::optional<StopWindow> stop_window_to_come(const Tick& tick) {
     const auto now = telemetry::seconds_since_green(session, tick.green_at_ms);
     const auto window = window_of(session, now);
     if (!window || !(tick.pace > 0.0F) || !(window->start > *now)) return std::nullopt;
-    const auto laps_at = [&](float second) {
-        return static_cast<std::int32_t>(tick.laps_driven + std::min((second - *now) / *tick.pace, 1000.0F));
+    // On the formation lap the first one is still to begin.
+    const float to_pits =
+        tick.frame.before_race_start() ? *tick.pace : until_lap_ends(tick.frame, *tick.pace);
+    // At whose ends the second is still to come, from this lap on
+    const auto laps_before = [&](float second) {
+        const float laps = (second - *now - to_pits) / *tick.pace;
+        return laps < 0 ? 0 : static_cast<std::int32_t>(std::min(laps, 1000.0F)) + 1;
     };
-    return StopWindow{laps_at(window->start) + 1, laps_at(window->end)};
+    const std::int32_t lap = std::max(tick.frame.lap_number, 1);
+    return StopWindow{lap + laps_before(window->start), lap + std::max(laps_before(window->end) - 1, 0)};
 }
 
 }

@@ -148,7 +148,7 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
     using Stage = MandatoryStop::Stage;
     if (!stop || stop->stage <= told_stage_) return std::nullopt;
     const bool is_last = stop->stage == Stage::last_lap, is_open = stop->stage == Stage::open;
-    if (!is_last && !pause_.is_due(tick.now)) return std::nullopt;
+    if (!is_last && (!pause_.is_due(tick.now) || tick.end_is_guessed)) return std::nullopt;
     const bool was_open = std::exchange(told_stage_, stop->stage) == Stage::open;
     const std::int32_t lap = tick.frame.lap_number, told_lap = std::exchange(told_stage_lap_, lap);
     if (was_open && !is_last && lap <= told_lap + 1) return std::nullopt;  // he has just heard how many laps
@@ -175,14 +175,15 @@ PitWindow::Line PitWindow::about_stint(const Tick& tick, const std::optional<Man
     const Reach reach = reach_of(tick);
     if (reach.is_enough(tick.laps_to_go)) return std::nullopt;
     const bool saves = needs_no_fuel_stop(tick);
+    const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
+    if (is_called_in(tick) && last > now) return std::nullopt;
     if (!saves && reach.laps < critical_laps) return about_fuel(tick, reach);
     if (Line tyres = about_tyres(tick)) return tyres;
     if (Line brakes = about_brakes(tick)) return brakes;
-    const std::int32_t now = tick.frame.lap_number, last = last_lap_with(tick, reach.laps);
     const bool knows_lap =
         is_told_his_stop(tick) && now - stint_.stop_known_since.value_or(now) < known_for_laps;
     if (saves || reach.laps > window_laps || may_get_home_by_saving(tick, reach) || stint_.told_open
-        || knows_lap || is_called_in(tick))
+        || knows_lap)
         return std::nullopt;
     if (owed && now + owed->chances - 1 <= last) return std::nullopt;  // the rules call him in before
     if (!owed && will_owe_stop_by(last, tick)) return std::nullopt;    // they will

@@ -254,6 +254,11 @@ TEST_F(PitCalls, a_window_that_closes_as_he_crosses_the_line) {
         frame.current_lap_time_ms = 1000 * second;
         frame.normalized_position = place;
         EXPECT_EQ(mandatory_stop(tick).value().chances, 3) << second;
+        frame.session.pit_window_start_seconds = 1097;  // before it opens, too
+        frame.session.pit_window_end_seconds = 1303;
+        const StopWindow window = stop_window_to_come(tick).value();
+        EXPECT_EQ(std::pair(window.first_lap, window.last_lap), std::pair(11, 13)) << second;
+        owes_a_stop(1203);
     }
     frame.current_lap_time_ms = 95'000;
     frame.normalized_position = 0.6F;
