@@ -3,7 +3,7 @@
 //     benchmark_coaching [--measure named|wrong] [--scatter F] [--mistakes 204] [--hours 10] [--levels 3]
 //                        [--explain 1]  what he did and what the program saw, for every miss and wrong
 //                        finding
-//                        [--track imola]  in place of Spa
+//                        [--track imola] [--game ams2]  in place of Spa and of Assetto Corsa Competizione
 // With --laps it takes the simulator's arguments, replays that one drive and prints every line:
 //     benchmark_coaching --laps 12 --scatter 0 --plant brakes_early,360,30,4-7 [--game acc] [--log CAUSE]
 #include "base/log.h"
@@ -35,6 +35,7 @@ void add_counts(std::map<std::string, int>& all, const std::map<std::string, int
 
 struct Settings {
     double scatter = 1;
+    std::string game = "acc";
     int mistakes = 204, hours = 10, levels = 3;
     bool explain = false;
 };
@@ -192,8 +193,8 @@ void measure_naming(const Settings& settings) {
             habits.mistakes.push_back(draw_mistake(order[turn], habits.mistakes, chance));
         }
         const LogCapture log;
-        LockStep game("acc", practice(first_faulty_lap + laps_to_name_it,
-                                      static_cast<std::uint32_t>(drive + 1), habits));
+        LockStep game(settings.game, practice(first_faulty_lap + laps_to_name_it,
+                                              static_cast<std::uint32_t>(drive + 1), habits));
         const std::vector<Line> lines = cockpit->replay(game);
         add_counts(unheard, std::exchange(cockpit->unheard, {}));
         for (const Mistake& mistake : habits.mistakes) {
@@ -232,17 +233,21 @@ struct Difference {
     double size = 0, threshold = 0;  // of the pass, the way that the advice says; and of its rule
 };
 
-// None: a fault of technique, of which this driver makes none.
+// None: a fault of technique, of which this driver makes none. What only follows from the speed that he came
+// with is no difference.
 std::optional<Difference> difference_behind(std::string_view cause, const Pass& last, const Pass& fastest) {
     const double entry_m = last.entry_right_m - fastest.entry_right_m,
                  apex_m = last.apex_wide_m - fastest.apex_wide_m;
+    const auto late_m = [](const Pass& pass) { return pass.brake_m - pass.due.brake_m; };
+    const auto slow_kmh = [](const Pass& pass) { return (pass.due.lowest_speed - pass.lowest_speed) * 3.6; };
+    const auto high_gears = [](const Pass& pass) { return pass.gear - pass.due.gear; };
     const std::map<std::string_view, Difference> by_cause{
-        {"brake_later", {fastest.brake_m - last.brake_m, 10}},
-        {"brake_earlier", {last.brake_m - fastest.brake_m, 10}},
+        {"brake_later", {late_m(fastest) - late_m(last), 10}},
+        {"brake_earlier", {late_m(last) - late_m(fastest), 10}},
         {"release_earlier", {last.release_m - fastest.release_m, 5}},
         {"throttle_earlier", {last.throttle_m - fastest.throttle_m, 5}},
-        {"carry_speed", {(fastest.lowest_speed - last.lowest_speed) * 3.6, 3}},
-        {"apex_gear", {std::fabs(last.gear - fastest.gear), 1}},
+        {"carry_speed", {slow_kmh(last) - slow_kmh(fastest), 3}},
+        {"apex_gear", {std::fabs(high_gears(last) - high_gears(fastest)), 1}},
         {"upshift_later", {fastest.upshift_rpm - last.upshift_rpm, 1500}},
         {"line_tighter_apex", {apex_m, 1}},
         {"line_further_apex_left", {-apex_m, 1}},  // either is said only on the inside
@@ -367,6 +372,7 @@ int sum_of(const std::map<std::string, int>& counts) {
 
 void measure_wrong_findings(const Settings& settings) {
     constexpr int laps = 12;  // half an hour
+    constexpr double late_m = 50;
     Findings findings{.explain = settings.explain};
     std::optional<Cockpit> cockpit;
     std::vector<Pass> earlier;
@@ -376,9 +382,13 @@ void measure_wrong_findings(const Settings& settings) {
             cockpit.emplace(settings.levels);
             earlier.clear();
         }
+        // He comes slowly out of one corner for a while. The next ones are not to blame for that.
+        const std::size_t slow = drive % braking_corners().size();
+        const Mistake way_out{MistakeKind::late_throttle, braking_corners()[slow].first_apex_m, late_m, 4, 9};
         const LogCapture log;
-        LockStep game("acc", practice(laps, 1000 + drive, {settings.scatter}));
-        for (const Line& line : cockpit->replay(game)) findings.judge(line, game.drive, earlier, log.text());
+        LockStep game(settings.game, practice(laps, 1000 + drive, {settings.scatter, {way_out}}));
+        for (const Line& line : cockpit->replay(game))
+            if (line.about != slow) findings.judge(line, game.drive, earlier, log.text());
         add_counts(findings.unheard, std::exchange(cockpit->unheard, {}));
         std::ranges::copy_if(game.drive.passes(), std::back_inserter(earlier),
                              [](const Pass& pass) { return pass.lap >= 1 && pass.lap <= laps; });
@@ -432,6 +442,7 @@ int main(int count, char** words) {
     const std::vector scatters =
         arguments.has("--scatter") ? std::vector{arguments.number("--scatter", 1.0)} : std::vector{1.0, 2.0};
     const std::string measure = arguments.text("--measure", "");
+    settings.game = arguments.text("--game", settings.game);
     settings.mistakes = arguments.number("--mistakes", settings.mistakes);
     settings.hours = arguments.number("--hours", settings.hours);
     settings.explain = arguments.number("--explain", 0) != 0;

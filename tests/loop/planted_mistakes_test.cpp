@@ -125,7 +125,7 @@ TEST(PlantedMistake, is_named_in_a_race_too_where_no_straight_leads_to_its_corne
 TEST(LostGrip, is_neither_told_nor_kept_as_a_fault_and_hides_none) {
     const LogCapture log;
     const simulator::Habits habits{.scatter = 0,
-                                   .mistakes = {{brakes_early, 360, 30, 5}, {late_throttle, 2434, 25, 5}},
+                                   .mistakes = {{brakes_early, 360, 30, 5}, {late_throttle, 2434, 30, 5}},
                                    .grip = {.left = 0.88, .first_lap = 3, .last_lap = 6}};
     LockStep game("acc", practice(9, 1, habits));
     Cockpit cockpit(3);

@@ -10,7 +10,7 @@ namespace {
 // does.
 TEST(Spin, is_taken_for_no_corner_no_braking_point_and_no_lack_of_rhythm) {
     const LogCapture log;
-    LockStep game("ams2", practice(9, 3, {.scatter = 1.5}));
+    LockStep game("ams2", practice(9, 4, {.scatter = 1.5}));
     const simulator::Mishaps drive(game.drive, {{640, 8, "spin"}, {1090, 8, "spin"}});
     game.moment_at = [&](double time) { return drive.at(time); };
     bool is_noticed = false;

@@ -210,22 +210,41 @@ std::vector<Place> group_bends() {
     return places;
 }
 
-// The latest at which the usual braking still does it, for a car that comes flat out from the end of `lap`.
-void find_brake_point(Place& place, const SpeedProfile& lap, double strongest_pedal = usual_pedal) {
-    constexpr double shortest_zone_m = 40, least_loss = 7;
-    Intent& usual = place.usual;
-    Place flat_out = place;
-    flat_out.to_m = usual.release;
+// Of a car that comes flat out from the end of `lap`, up to where it has to be off the brake
+std::vector<double> unbraked_speeds(Place place, const SpeedProfile& lap) {
+    place.to_m = place.usual.release;
     SpeedProfile approach = lap;
-    drive_through(flat_out, {.brake = circuit().length()}, approach);
-    const auto arrival = [&] {
-        return speed_at_release(usual, approach.speed[static_cast<std::size_t>(usual.brake)]);
-    };
-    for (usual.brake = usual.release - shortest_zone_m; arrival() > usual.lowest;) --usual.brake;
+    drive_through(place, {.brake = circuit().length()}, approach);
+    return std::move(approach.speed);
+}
+
+// What a corner takes at least
+struct Dab {
+    double zone_m = 40, loss = 7;  // ..., m/s
+};
+
+// The latest at which the usual braking still does it
+void find_brake_point(Place& place, const std::vector<double>& unbraked, double strongest_pedal, Dab least) {
+    Intent& usual = place.usual;
+    const auto speed = [&] { return unbraked[static_cast<std::size_t>(usual.brake)]; };
+    for (usual.brake = usual.release - least.zone_m; speed_at_release(usual, speed()) > usual.lowest;)
+        --usual.brake;
     // A dab is enough between two corners.
-    const double speed = approach.speed[static_cast<std::size_t>(usual.brake)];
-    usual.lowest = std::min(usual.lowest, speed - least_loss);
-    find_by_halving(usual, &Intent::pedal, lightest_pedal, strongest_pedal, speed);
+    usual.lowest = std::min(usual.lowest, speed() - least.loss);
+    find_by_halving(usual, &Intent::pedal, lightest_pedal, strongest_pedal, speed());
+    usual.gear = gear_for(usual.lowest + 3);
+}
+
+// Who comes slower than usual brakes later, and who is no faster than the corner allows only lifts.
+void adapt_to_speed(Place& place, const SpeedProfile& lap, double strongest_pedal) {
+    constexpr Dab light{20, 2};
+    Intent& usual = place.usual;
+    const std::vector<double> unbraked = unbraked_speeds(place, lap);
+    if (unbraked.back() > usual.lowest + light.loss)
+        return find_brake_point(place, unbraked, strongest_pedal, light);
+    usual.brake = usual.release - light.zone_m;
+    usual.pedal = 0;
+    usual.lowest = std::min(usual.lowest, unbraked[static_cast<std::size_t>(usual.brake)]);
     usual.gear = gear_for(usual.lowest + 3);
 }
 
@@ -244,7 +263,7 @@ struct Track {
         for (int round = 0; round < 2; ++round) {  // the first one shows the speed at the line
             SpeedProfile lap{.speed = {speed_at_line}, .time = {0}};
             for (Place& place : places) {
-                find_brake_point(place, lap);
+                find_brake_point(place, unbraked_speeds(place, lap), usual_pedal, {});
                 drive_through(place, place.usual, lap);
             }
             speed_at_line = lap.speed.back();
@@ -299,11 +318,12 @@ void make(const Mistake& mistake, double speed_before, Intent& intent) {
 }
 
 // A corner of that lap for a car that comes from the end of `lap`
-Place with_grip(Place place, double grip, const SpeedProfile& lap) {
+Place as_he_finds_it(Place place, double grip, const SpeedProfile& lap) {
     Intent& usual = place.usual;
+    const double strongest_pedal = usual_pedal * grip;  // more would lock the wheels
     usual.lowest *= std::sqrt(grip);
-    usual.pedal = usual_pedal * grip;  // more would lock the wheels
-    find_brake_point(place, lap, usual.pedal);
+    usual.pedal = std::min(usual.pedal, strongest_pedal);
+    adapt_to_speed(place, lap, strongest_pedal);
     return place;
 }
 
@@ -375,9 +395,7 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
     std::normal_distribution<double> normal;
     const auto off = [&](double deviation) { return habits_.scatter * deviation * normal(chance_); };
     for (std::size_t corner = 0; corner < track().places.size(); ++corner) {
-        Place place = track().places[corner];
-        if (std::exchange(comes_from_grid_, false)) find_brake_point(place, lap);  // he is slower there
-        if (const double grip = habits_.grip.on(number); grip < 1) place = with_grip(place, grip, lap);
+        const Place place = as_he_finds_it(track().places[corner], habits_.grip.on(number), lap);
         Intent intent = place.usual;
         intent.brake += off(3);
         intent.release += off(2);
@@ -396,6 +414,7 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
         Pass& pass = passes.emplace_back(drive_through(place, intent, lap));
         pass.lap = number;
         pass.corner = corner;
+        pass.due = {place.usual.brake, place.usual.lowest, place.usual.gear};
     }
     speed_at_line_ = lap.speed.back();
     const auto clock = std::make_shared<const std::vector<double>>(lap.time);

@@ -80,6 +80,10 @@ struct Pass {
     double upshift_rpm = 0;                     // of the first shift on the way out
     double entry_right_m = 0, apex_wide_m = 0;  // off the usual line
     double seconds = 0;
+    struct {
+        double brake_m = 0, lowest_speed = 0;
+        int gear = 1;
+    } due;                                             // what was right for the speed that he came with
     std::shared_ptr<const std::vector<double>> clock;  // s since the start of its lap, at every metre
 };
 
@@ -89,16 +93,12 @@ public:
 
     // The laps are driven in their order: each begins with the speed at which the last one ended.
     [[nodiscard]] SpeedProfile drive(int lap, std::vector<Pass>& passes);
-    void start_at(double speed) {  // m/s, when he comes to the line from the grid
-        speed_at_line_ = speed;
-        comes_from_grid_ = true;
-    }
+    void start_at(double speed) { speed_at_line_ = speed; }  // m/s, when he comes to the line from the grid
 
 private:
     Habits habits_;
     std::mt19937 chance_;
     double speed_at_line_;
-    bool comes_from_grid_ = false;
 };
 
 }
