@@ -12,20 +12,10 @@ using Event = SegmentObservation::Event;
 using Measure = std::optional<Event> SegmentObservation::*;
 using Seen = SegmentObservation;
 
-std::optional<double> speed_before_brake(const Seen& pass) {
-    constexpr double over_m = 20;
-    if (!pass.brake_onset) return std::nullopt;
-    const auto sample_at = [&](double distance_m) {
-        return std::ranges::lower_bound(pass.context, distance_m, {}, &PedalSample::distance_m);
-    };
-    const auto from = sample_at(pass.brake_onset->distance_m - over_m),
-               to = sample_at(pass.brake_onset->distance_m);
-    if (from == to || to == pass.context.end() || to->time_s <= from->time_s) return std::nullopt;
-    return 3.6 * (to->distance_m - from->distance_m) / (to->time_s - from->time_s);
-}
-
 // The rules, in the order in which they give way to each other within a phase of the corner
 class Rules {
+    static constexpr double plainly_kmh = 6;
+
 public:
     explicit Rules(const SegmentResult& pass)
         : pass_(pass),
@@ -63,13 +53,17 @@ private:
         return !lap_.is_flat_out() && more(&Seen::min_speed, &Event::value) < -3;
     }
 
-    // ... and did not come so
     [[nodiscard]] bool is_plainly_too_slow() const {
-        constexpr double plainly_kmh = 6;
-        const double slower_kmh = -more(&Seen::min_speed, &Event::value);
-        const auto came_kmh = speed_before_brake(lap_), best_kmh = speed_before_brake(best_);
-        return is_too_slow() && slower_kmh > plainly_kmh && came_kmh && best_kmh
-               && *best_kmh - *came_kmh < slower_kmh / 3;
+        return is_too_slow() && lap_.brake_onset && best_.brake_onset
+               && more(&Seen::min_speed, &Event::value) < -plainly_kmh;
+    }
+    // Who is far slower than the best pass, or faster, is in another gear for that.
+    [[nodiscard]] bool is_in_wrong_gear() const {
+        if (lap_.is_flat_out() || !lap_.apex_gear || !best_.apex_gear) return false;
+        const double faster_kmh = more(&Seen::min_speed, &Event::value);
+        return *lap_.apex_gear < *best_.apex_gear   ? faster_kmh >= -plainly_kmh
+               : *lap_.apex_gear > *best_.apex_gear ? faster_kmh <= plainly_kmh
+                                                    : false;
     }
     // He makes up for it with a harder brake; that he is slow and late on the throttle only follows.
     [[nodiscard]] bool comes_in_too_deep() const {
@@ -107,8 +101,7 @@ private:
             find({release_earlier}, "loop.feedback.worse_too_slow_release_late");
         if (!comes_in_too_deep() && is_too_slow() && more(&Seen::max_brake, &Event::value) > 0.1)
             find({carry_speed}, "loop.feedback.worse_too_slow_overbraked");
-        if (!lap_.is_flat_out() && lap_.apex_gear && best_.apex_gear && lap_.apex_gear != best_.apex_gear)
-            find({apex_gear}, "loop.feedback.worse_apex_gear");
+        if (is_in_wrong_gear()) find({apex_gear}, "loop.feedback.worse_apex_gear");
         if (!comes_in_too_deep() && later_m(&Seen::throttle_pickup) > 5)
             find({throttle_earlier}, "loop.feedback.worse_throttle_late", lap_.throttle_pickup->time_s);
     }

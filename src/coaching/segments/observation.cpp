@@ -159,7 +159,8 @@ SegmentObservation segment_window_build(Points samples, const Segment& segment, 
         if (inside && (point.time_s < start_s || point.time_s > end_s)) continue;  // a car that has spun
         near.push_back(point);
         if (inside) own.push_back(point);
-        seen.context.push_back({point.time_s, point.distance_m, point.brake, point.throttle});
+        seen.context.push_back(
+            {point.time_s, point.distance_m, point.brake, point.throttle, point.speed_kmh});
     }
     find_extremes(own, segment, seen);
     find_events(own, segment, seen);

@@ -7,7 +7,7 @@ inline constexpr float accelerating = 0.2F;  // throttle
 
 struct PedalSample {
     double time_s = 0, distance_m = 0;
-    float brake = 0, throttle = 0;
+    float brake = 0, throttle = 0, speed_kmh = 0;
 };
 
 // How one segment of one lap was driven.

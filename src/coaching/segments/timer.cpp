@@ -1,6 +1,7 @@
 #include "coaching/segments/timer.h"
 
 #include "base/log.h"
+#include "coaching/segments/arrival.h"
 #include "coaching/segments/optional_text.h"
 
 #include <fmt/format.h>
@@ -172,7 +173,7 @@ std::optional<SegmentResult> SegmentTimer::compare(std::size_t segment,
                          .reference_lap = best ? std::optional(lap_id) : std::nullopt,
                          .reliable = best != nullptr};
     segment_line_offsets(result);
-    return result;
+    return with_arrival(std::move(result));
 }
 
 void log_lap_segments(const LapTiming& timing) {

@@ -1,3 +1,4 @@
+#include "coaching/segments/arrival.h"
 #include "coaching/segments/passes.h"
 
 #include <gmock/gmock.h>
@@ -30,6 +31,8 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         {{.lowest_kmh = 75}, ""},
         {{.lowest_kmh = 73}, "carry_speed"},  // for which nothing else is to blame
         {{.lowest_kmh = 73, .gear = 3}, "apex_gear"},
+        {{.lowest_kmh = 73, .gear = 1}, "carry_speed"},  // the lower gear only follows
+        {{.lowest_kmh = 75, .gear = 1}, "apex_gear"},
         {{.gear = 3}, "apex_gear"},
         {{.brake_m = 130, .throttle_m = 326}, "brake_later throttle_earlier"},
         {{.throttle_m = 428}, "throttle_earlier"},  // behind the end of the corner
@@ -69,8 +72,21 @@ TEST(CauseRules, do_not_blame_a_corner_for_the_speed_that_the_car_came_with) {
         way.turn_m = 210;
         return names_of(rule_causes(compared(way, best)));
     };
-    EXPECT_EQ(turns_early(320), "line_wider_entry apex_gear");
+    EXPECT_EQ(turns_early(320), "line_wider_entry");
     EXPECT_EQ(turns_early(150), "") << "flat out";
+}
+
+TEST(CauseRules, hold_a_pass_against_the_best_one_at_its_speed) {
+    const auto brakes_at = [](double brake_m, float slower_kmh, const Way& best = {}) {
+        const Way way{.brake_m = brake_m, .slower_kmh = slower_kmh};
+        return names_of(rule_causes(with_arrival(compared(way, best))));
+    };
+    EXPECT_EQ(brakes_at(170, 0), "brake_earlier");
+    EXPECT_EQ(brakes_at(170, 20), "");
+    EXPECT_EQ(brakes_at(150, 20), "") << "he need not know how much slower he comes";
+    EXPECT_EQ(brakes_at(185, 20), "brake_earlier");
+    EXPECT_EQ(brakes_at(150, 0, {.brake_m = 170, .slower_kmh = 20}), "") << "he comes faster than ever";
+    EXPECT_EQ(brakes_at(150, 0, {.brake_m = 170}), "brake_later");
 }
 
 TEST(CauseRules, find_a_brake_or_a_lift_where_the_best_lap_had_none) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "coaching/segments/causes.h"
 
+#include <algorithm>
 #include <cmath>
 
 // Passes through one right-hand corner, written as what the driver does.
@@ -16,8 +17,18 @@ struct Way {
     double turn_m = 0;
     double right_m = 0;  // off the line, all the way
     double seconds = 10;
+    float slower_kmh = 0;   // than he usually comes
     bool mirrored = false;  // a game with the other handedness
 };
+
+// He comes with 230 km/h and loses 1 with each metre behind the usual brake point.
+inline float speed_kmh(const Way& way, double metres) {
+    constexpr float usual_kmh = 80, near_m = 40, came_kmh = 230;
+    const auto off_m = static_cast<float>(std::fabs(metres - 300));
+    const float steeper = std::max(usual_kmh - way.lowest_kmh, 0.0F) / near_m;
+    const float there_kmh = std::min(usual_kmh + off_m, way.lowest_kmh + off_m * (1 + steeper));
+    return metres < way.brake_m ? came_kmh - way.slower_kmh : std::min(there_kmh, came_kmh - way.slower_kmh);
+}
 
 inline std::vector<TelemetryPoint> points_of(const Way& way) {
     constexpr double radius_m = 200;
@@ -29,7 +40,7 @@ inline std::vector<TelemetryPoint> points_of(const Way& way) {
         const double x = radius_m - from_centre * std::cos(angle);
         points.push_back({.time_s = metres / 400 * way.seconds,
                           .distance_m = metres,
-                          .speed_kmh = way.lowest_kmh + static_cast<float>(std::fabs(metres - 300)),
+                          .speed_kmh = speed_kmh(way, metres),
                           .brake = brakes ? way.pedal : 0,
                           .throttle = is_open  ? 1
                                       : brakes ? 0
