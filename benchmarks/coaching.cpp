@@ -3,7 +3,8 @@
 //     benchmark_coaching [--measure named|wrong] [--scatter F] [--mistakes 204] [--hours 10] [--levels 3]
 //                        [--explain 1]  what he did and what the program saw, for every miss and wrong
 //                        finding
-//                        [--track imola] [--game ams2]  in place of Spa and of Assetto Corsa Competizione
+//                        [--track imola]  in place of Spa; only Assetto Corsa Competizione is there
+//                        [--game ams2]    in place of that
 // With --laps it takes the simulator's arguments, replays that one drive and prints every line:
 //     benchmark_coaching --laps 12 --scatter 0 --plant brakes_early,360,30,4-7 [--game acc] [--log CAUSE]
 #include "base/log.h"
