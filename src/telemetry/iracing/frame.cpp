@@ -108,6 +108,14 @@ void fill_lap(TelemetryData& frame, const Row& row, const LapCount& lap) {
     frame.delta_to_best_positive = delta > 0;
 }
 
+// The own car's place stands at 0 for who is not in it.
+std::optional<float> place_among_cars(const Row& row, std::int32_t player) {
+    const auto fractions = row.reals("CarIdxLapDistPct");
+    const auto index = static_cast<std::size_t>(player);
+    if (index >= fractions.size() || !(fractions[index] >= 0)) return std::nullopt;
+    return std::min(fractions[index], 1.0F);
+}
+
 // Who is out of his car has left it in its garage.
 void fill_place(TelemetryData& frame, const Row& row, bool drives) {
     constexpr std::int32_t off_track = 0, pit_stall = 1;
@@ -234,6 +242,7 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     fill_place(frame, row, drives);
     fill_speed(frame, row);
     const bool team_mate_drives = !drives && frame.speed > 1;
+    if (team_mate_drives) frame.normalized_position = place_among_cars(row, player);
     if (frame.is_in_pit && !team_mate_drives) fill_tyres(frame, row);  // else those of the last stop
     fill_chassis(frame, row);
     fill_flags(frame, row);

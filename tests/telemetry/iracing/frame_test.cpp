@@ -118,6 +118,10 @@ TEST_F(IracingFrame, shows_how_fast_a_team_mate_drives_and_what_he_has_to_serve)
     values.set("Gear", 5);
     values.set("RPM", 6292.0F);
     values.set("SessionFlags", 0x10000);
+    values.set("PlayerCarIdx", 2);
+    values.set("LapDistPct", 0.0F);
+    values.set("CarIdxLapDistPct", PerCar<float>{0.1F, 0.2F, 0.7F});
+    EXPECT_EQ(frame().normalized_position, 0.7F);
     EXPECT_NEAR(frame().speed, 229, 0.1);
     EXPECT_EQ(frame().gear, 5);
     EXPECT_EQ(frame().rpms, 6292);
