@@ -37,10 +37,10 @@ private:
     void take_stored_time(const Tick& tick);
     bool repeats_loss(std::size_t sector, double loss, double threshold);
 
-    std::array<std::optional<double>, sectors> best_{};  // s, of this session
+    std::array<std::optional<double>, sectors> best_{};              // s, of this session
     std::array<std::optional<double>, sectors> last_{}, to_beat_{};  // ... when that one ended
-    std::optional<double> best_before_;                  // ... of the sector that has just ended
-    std::array<std::vector<double>, sectors> losses_{};  // s, on laps that followed each other
+    std::optional<double> best_before_;                              // ... of the sector that has just ended
+    std::array<std::vector<double>, sectors> losses_{};              // s, on laps that followed each other
     std::array<bool, sectors> in_traffic_{}, told_slow_{};
     std::map<std::pair<std::string, std::string>, int> times_told_slow_;  // by sector and size of the loss
     std::optional<Instant> held_up_since_;
