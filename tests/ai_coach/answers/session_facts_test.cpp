@@ -351,7 +351,7 @@ TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
                            .distance_exit = apex + 80});
     ASSERT_TRUE(save_learned_corners(*store.lock(), {{"spa"}, std::nullopt, "acc"}, corners, 7004));
     const simulator::Mistake slow{simulator::MistakeKind::too_slow, 360, 15, 3};
-    const simulator::Mistake lugging{simulator::MistakeKind::wrong_gear, 3028, 3};
+    const simulator::Mistake lugging{simulator::MistakeKind::wrong_gear, 2482, 3};
     const simulator::Drive race({.cars = 1, .habits = simulator::Habits{.mistakes = {slow, lugging}}});
     game = names::GameKind::ACC;
     waits_for_samples = false;
