@@ -1,6 +1,7 @@
 #include "setups/formats/template.h"
 
 #include "base/text.h"
+#include "names/letters.h"
 #include "platform/read_file.h"
 #include "setups/formats/acc_file.h"
 #include "setups/formats/lmu_file.h"
@@ -49,15 +50,27 @@ std::vector<fs::path> drivers_files(const Garage& garage, const std::vector<fs::
     return setup_files(garage, folders, std::not_fn(is_own_setup_file));
 }
 
-// "my RAIN", "spa_wet2", but not "Bahrain": no game's files say it alike.
+// "my RAIN", "spa_wet2", "SpaWet", "Regensetup", but not "Bahrain" or "Wetter": no game's files say it alike.
 bool is_named_for_rain(const fs::path& file) {
-    constexpr std::array rain{"rain",   "wet",     "regen",   "nass",  "pluie",  "lluvia",
-                              "mojado", "pioggia", "bagnato", "chuva", "molhado"};
-    std::string name = lower_ascii(file.stem().string());
+    constexpr std::array alone{"rain", "rainy", "wet", "wets"};
+    constexpr std::array also_in_compounds{"regen", "nass",    "pluie",  "mouill", "lluvia",
+                                           "mojad", "pioggia", "bagnat", "chuva",  "molhad"};
+    std::string name;
+    for (const char each : file.stem().string()) {
+        const bool begins_word =
+            each >= 'A' && each <= 'Z' && !name.empty() && name.back() >= 'a' && name.back() <= 'z';
+        if (begins_word) name += ' ';
+        name += each;
+    }
+    name = names::fold_letters(lower(name), names::car_letters);
     std::ranges::replace_if(
         name, [](char each) { return each < 'a' || each > 'z'; }, ' ');
-    return std::ranges::any_of(words(name),
-                               [&](std::string_view word) { return std::ranges::count(rain, word) > 0; });
+    return std::ranges::any_of(words(name), [&](std::string_view word) {
+        return std::ranges::count(alone, word) > 0
+               || std::ranges::any_of(also_in_compounds, [&](std::string_view part) {
+                      return word.starts_with(part) || word.ends_with(part);
+                  });
+    });
 }
 
 // `is_wanted`: none: any will do.

@@ -133,6 +133,16 @@ TEST_F(LmuExport, ATemplateForTheOtherWeatherComesLast) {
     EXPECT_EQ(find_export_template(place, lmu), dry);
     save("newer.svm", own_file);
     EXPECT_EQ(find_export_template(place, lmu, true), rain);
+    for (const char* name :
+         {"Regensetup.svm", "Starkregen.svm", "NÄSSE.svm", "Spa mouillé.svm", "SpaWet.svm"}) {
+        const Path newest = save(name, own_file);
+        EXPECT_EQ(find_export_template(place, lmu, true), newest) << name;
+        std::filesystem::remove(newest);
+    }
+    for (const char* name : {"Wetter.svm", "Rainer.svm", "Training.svm"}) {
+        const Path newest = save(name, own_file);
+        EXPECT_EQ(find_export_template(place, lmu), newest) << name;
+    }
 }
 
 TEST_F(LmuExport, AMeasuredBiasIsWrittenOnceTheScaleIsKnown) {
