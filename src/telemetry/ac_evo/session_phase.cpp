@@ -10,15 +10,16 @@ namespace {
 
 std::string plain(std::string_view name) { return lower(trim(name)); }
 
+constexpr std::string_view warm_up = "warm";  // "Warmup", "Warm-up"
+
 std::optional<std::uint8_t> type_named(std::string_view name) {
     struct Word {
         std::string_view word;
         std::uint8_t type;
     };
     using namespace session_type;
-    constexpr std::array<Word, 9> words{{{"quali", qualifying},
-                                         {"warmup", race},
-                                         {"warm up", race},
+    constexpr std::array<Word, 8> words{{{"quali", qualifying},
+                                         {warm_up, practice},
                                          {"race", race},
                                          {"practice", practice},
                                          {"time attack", practice},
@@ -62,7 +63,9 @@ bool hides_overlays(const Pages& pages, bool has_driven_on) {
 
 std::optional<std::uint8_t> type_of_session(const Pages& pages) {
     constexpr std::int32_t race_index = 1;
-    if (const auto type = type_named(pages.graphics[graphics::phase])) return type;
+    const std::string phase = pages.graphics[graphics::phase];
+    const bool may_be_of_race = plain(phase).starts_with(warm_up);  // the session's name tells
+    if (const auto type = type_named(phase); type && !may_be_of_race) return type;
     if (!is_filled(pages.statics)) return std::nullopt;
     if (const auto type = type_named(pages.statics[statics::session_name])) return type;
     return pages.statics[statics::session_index] == race_index ? session_type::race : session_type::practice;

@@ -191,6 +191,9 @@ TEST_F(AcEvoPages, tell_the_session_by_its_names) {
     EXPECT_EQ(type("", "Qualifying", 1), session_type::qualifying);
     EXPECT_EQ(type("", "Hotlap", 1), session_type::race);
     EXPECT_EQ(type(" Practice ", "Race", 1), session_type::practice);
+    EXPECT_EQ(type("", "Warmup", 1), session_type::practice);
+    EXPECT_EQ(type("Warm up", "Warm-up", 1), session_type::practice);
+    EXPECT_EQ(type("Warmup", "Race", 0), session_type::race);
     EXPECT_TRUE(is_before_start(" Waiting_For_Players "));
     EXPECT_TRUE(is_before_start("start_lights"));
     EXPECT_TRUE(is_ending("overtime_1"));
