@@ -18,8 +18,8 @@ export const liveries: Recording = {
   scan_acc_liveries: {
     liveries: [
       livery("Night", "bmw_m4_gt3", "BMW M4 GT3", true),
-      livery("#12 Apex Racing 2026", "porsche_992_gt3_r", "Porsche 992 GT3 R", false),
-      livery("Half", "unknown", "Unknown", false),
+      livery("Sunset #12 2026", "porsche_992_gt3_r", "Porsche 992 GT3 R", false),
+      livery("Unfinished", "unknown", "Unknown", false),
     ],
     errors: ["None: This folder holds no livery textures."],
     ...{ total_count: 4, valid_count: 3, duration_ms: 2 },
