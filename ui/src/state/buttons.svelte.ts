@@ -3,6 +3,7 @@ import { createSubscriber } from "svelte/reactivity";
 import type { ButtonAction, PttButtonBinding } from "../bridge/contract";
 import { type Answer, program } from "../bridge/program";
 import { every } from "./every";
+import { keycaps } from "./keycaps";
 import { text, texts } from "./texts.svelte";
 import { toasts } from "./toasts.svelte";
 
@@ -20,6 +21,7 @@ class Capture {
   async start(purpose: string): Promise<Button | undefined> {
     await this.cancel();
     [this.purpose, this.secondsLeft, this.#cancelled] = [purpose, 10, false];
+    keycaps.forget();
     const clock = setInterval(() => (this.secondsLeft = Math.max(this.secondsLeft - 1, 0)), 1000);
     const pressed = program.start_action_capture({ action: purpose }).finally(() => {
       clearInterval(clock);
@@ -31,8 +33,9 @@ class Capture {
     });
     this.#running = outcome.catch(() => {});
     const button = await outcome;
-    const cancels = button && button !== "Disabled" && "Keyboard" in button && ["Escape", "Tab"].includes(button.Keyboard.key_name);
-    return cancels ? undefined : button;
+    const key = button && button !== "Disabled" && "Keyboard" in button ? button.Keyboard : undefined;
+    if (key) await keycaps.keep(key.key_code);
+    return key && ["Escape", "Tab"].includes(key.key_name) ? undefined : button;
   }
 
   // Until it has ended: a cancel that overtakes its capture finds none.

@@ -6,6 +6,7 @@ import { config, everything } from "../../../../pictures/recordings";
 import { play, type Recording } from "../../../bridge/recorded";
 import Toasts from "../../../frame/Toasts.svelte";
 import { buttonName } from "../../../parts/buttonName";
+import { capture } from "../../../state/buttons.svelte";
 import { settings } from "../../../state/settings.svelte";
 import Controls from "./Controls.svelte";
 
@@ -56,6 +57,22 @@ test.each(["Escape", "Tab"])("%s leaves a button as it is", patiently, async (ke
   await expect.poll(() => asked("start_action_capture").length).toBe(1);
   await expect.poll(() => screen.queryByText("Cancel")).toBeNull();
   expect(asked("save_action_binding")).toEqual([]);
+});
+
+test("a key is called by what is printed on it", patiently, async () => {
+  const name = async (key: string, key_code: number, key_name: string) => {
+    const button = { Keyboard: { key_code, key_name } };
+    play({ start_action_capture: () => (dispatchEvent(new KeyboardEvent("keydown", { key })), button) });
+    await capture.start("PushToTalk");
+    return buttonName(button);
+  };
+  expect(await name("ü", 219, "LeftBracket")).toBe("Ü");
+  expect(await name("ß", 189, "Minus")).toBe("ß");
+  expect(await name("!", 223, "Unknown")).toBe("!");
+  expect(await name("-", 191, "Slash")).toBe("-");
+  expect(await name("Dead", 191, "Slash")).toBe("/");
+  expect(await name("ı", 222, "Quote")).toBe("ı");
+  expect(await name("+", 107, "KpPlus")).toBe("Num +");
 });
 
 test("two buttons of one number are told apart by their devices", patiently, async () => {
