@@ -5,6 +5,7 @@
 #include "telemetry/ac/log_target.h"
 #include "telemetry/shared/driving_clock.h"
 #include "telemetry/shared/kunos_games.h"
+#include "telemetry/shared/lap_watch.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/log_text.h"
 #include "telemetry/shared/now_and_then.h"
@@ -50,7 +51,8 @@ private:
         StaleTimer stale_timer;
         LapValidity lap_validity;
         DrivingClock clock;
-        SessionCount<std::int32_t> sessions;  // by their kind
+        SessionCount<std::int32_t> sessions;       // by their kind
+        LapWatch laps{LapWatch::GoesBack::never};  // its clock waits for the gate of a road from A to B
         OwnFinish finish;
         bool has_finished = false;
         std::optional<std::int32_t> grip;  // percent, as it was last logged
@@ -132,6 +134,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     probe_log_tyre_dirt("AC", frame.tyre_dirty_level);
     probe_log_tyres_out("AC", wheels_off_track);
     log_grip();
+    memory_.laps.step(frame);
     return frame;
 }
 

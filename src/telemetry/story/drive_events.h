@@ -14,11 +14,14 @@ struct DrivenLap {
     bool visited_pit_lane = false;
     bool was_out_lap = false;
     bool was_seen_whole = true;  // from the line on, and not from wherever the car was when the program came
+    bool ended_elsewhere = false;  // than where it began: on a road from A to B
 
-    // Slower than that over the line, a lap begins in the pits or after a stop. Of a speed of exactly 0
-    // nobody knows, and neither is true.
+    // Slower than that over the line, a lap begins in the pits or after a stop, and is no match for others.
+    // On a road from A to B all begin so. Of a speed of exactly 0 nobody knows, and neither is true.
     static constexpr double slowest_start = 50;  // km/h
-    [[nodiscard]] constexpr bool began_at_speed() const { return start_speed >= slowest_start; }
+    [[nodiscard]] constexpr bool began_at_speed() const {
+        return start_speed >= slowest_start || ended_elsewhere;
+    }
     [[nodiscard]] constexpr bool began_slowly() const { return start_speed > 0 && !began_at_speed(); }
     [[nodiscard]] constexpr bool is_pit_lap() const { return visited_pit_lane || began_slowly(); }
 };

@@ -97,19 +97,32 @@ void LapTracker::reset(const TelemetryData& frame, Instant now) {
     from_line_ = false;
 }
 
+// On a road from A to B, which begins right behind the pits. The first lap of a race ends elsewhere, too.
+bool LapTracker::ends_elsewhere(const TelemetryData& frame) const {
+    constexpr float far_m = 500;
+    const auto& here = frame.player_world_position;
+    return from_line_ && line_speed_ < DrivenLap::slowest_start && line_position_ && here
+           && !frame.session.is_race()
+           && std::hypot((*here)[0] - (*line_position_)[0], (*here)[2] - (*line_position_)[2]) > far_m;
+}
+
 // The game's lap counter has moved on. A lap that still waited for its time has none.
 std::optional<DrivenLap> LapTracker::end_lap(const TelemetryData& frame, Instant now) {
     pending_.reset();
     const double measured = seconds_between(crossed_line_at_, now);
     const std::int32_t game_time = frame.last_lap_time_ms;
     DrivenLap lap{.lap_time = game_time > 0 ? game_time / 1000.0 : measured,
-                  .start_speed = std::exchange(line_speed_, frame.speed),
+                  .start_speed = line_speed_,
                   .end_speed = frame.speed,
                   .lap_number = std::exchange(lap_, frame.lap_number),
                   .visited_pit_lane = std::exchange(in_lap_, pit_lane_confirmed_),
-                  .was_seen_whole = from_line_};
+                  .was_seen_whole = from_line_,
+                  .ended_elsewhere = ends_elsewhere(frame)};
     crossed_line_at_ = now;
-    from_line_ = !pit_lane_confirmed_;  // an in lap may end in the pit lane
+    line_speed_ = frame.speed;
+    line_position_ = frame.player_world_position;
+    // An in lap may end in the pit lane, and from B he has to go back to A.
+    from_line_ = !pit_lane_confirmed_ && !lap.ended_elsewhere;
 
     const bool has_come = game_time_came_at_ && seconds_between(*game_time_came_at_, now) <= before_number_s;
     const bool may_be_in_lap = in_pit_area(frame) && !pit_lane_confirmed_ && !lap.visited_pit_lane;
@@ -178,6 +191,7 @@ bool LapTracker::start_at_line(const TelemetryData& frame, Instant now) {
     if (pending_ || from_line_) return false;
     crossed_line_at_ = now;
     line_speed_ = frame.speed;
+    line_position_ = frame.player_world_position;
     in_lap_ = in_pit_lane_since_ && seconds_between(*in_pit_lane_since_, now) >= pit_lane_confirmation_s;
     from_line_ = true;
     return true;

@@ -117,6 +117,27 @@ TEST_F(Story, the_way_out_of_the_pits_may_share_its_number_with_the_first_lap) {
     EXPECT_EQ(events.lap->start_speed, 180);
 }
 
+TEST_F(Story, a_lap_that_begins_slowly_is_good_on_a_road_from_a_to_b_alone) {
+    next();
+    const auto lap_that_ends_at = [&](float x) {
+        frame.speed = 24;
+        frame.player_world_position = Vec3{};
+        ++frame.signs.laps_from_line;
+        EXPECT_TRUE(next().lap_begins_anew);
+        after(156s);
+        frame.speed = 120;
+        frame.player_world_position = Vec3{x, 0, 0};
+        ++frame.lap_number;
+        frame.last_lap_time_ms += 156'000;
+        return next().lap.value();
+    };
+    for (int run = 0; run < 2; ++run) {
+        const DrivenLap lap = lap_that_ends_at(3000);
+        EXPECT_TRUE(lap.began_at_speed() && !lap.is_pit_lap() && lap.was_seen_whole);
+    }
+    EXPECT_TRUE(lap_that_ends_at(10).is_pit_lap());
+}
+
 TEST_F(Story, who_takes_over_from_a_team_mate_is_on_no_lap_yet) {
     frame.lap_number = 3;
     EXPECT_EQ(next().phase.to, LapPhase::HotLap);
