@@ -122,8 +122,10 @@ Result<std::int64_t> create_lap(Database& db, const NewLap& lap) {
 }
 
 Result<> complete_lap(Database& db, std::int64_t lap_id, const CompletedLap& lap) {
-    return db.run("UPDATE laps SET lap_time = ?2, completed_at = ?3, visited_pit_lane = ?4 WHERE lap_id = ?1",
-                  lap_id, lap.lap_time, db.now(), lap.visited_pit_lane);
+    return db.run(
+        "UPDATE laps SET lap_time = ?2, completed_at = ?3, visited_pit_lane = ?4, "
+        "start_speed = IFNULL(?5, start_speed) WHERE lap_id = ?1",
+        lap_id, lap.lap_time, db.now(), lap.visited_pit_lane, lap.start_speed);
 }
 
 Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid) {

@@ -34,6 +34,7 @@ Result<std::int64_t> create_lap(Database& db, const NewLap& lap);
 struct CompletedLap {
     double lap_time = 0;  // seconds
     bool visited_pit_lane = false;
+    std::optional<double> start_speed;  // km/h, in place of the one that its row began with
 };
 Result<> complete_lap(Database& db, std::int64_t lap_id, const CompletedLap& lap);
 Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid);

@@ -40,7 +40,12 @@ Result<> complete_row(Database& db, const LapResult& lap) {
     const std::int64_t id = lap.row.id;
     const telemetry::DrivenLap& driven = lap.driven;
     for (const database::SectorTime& sector : lap.notes.sectors) TRY(update_lap_sector(db, id, sector));
-    TRY(complete_lap(db, id, {.lap_time = driven.lap_time, .visited_pit_lane = driven.visited_pit_lane}));
+    // Where all laps begin slowly, their speed there says nothing, and would count as a stop.
+    const auto start_speed = driven.ended_elsewhere ? std::optional(0.0) : std::nullopt;
+    TRY(complete_lap(db, id,
+                     {.lap_time = driven.lap_time,
+                      .visited_pit_lane = driven.visited_pit_lane,
+                      .start_speed = start_speed}));
     TRY(record_lap_conditions(db, id, lap.notes.conditions));
     TRY(set_lap_valid(db, id, lap.notes.is_valid));
     reconcile_lap_sectors(db, id, driven.lap_time);

@@ -643,6 +643,23 @@ TEST_F(LapsInStore, a_lap_behind_the_safety_car_is_no_best_one) {
     EXPECT_EQ(bests_after_lap_of(35'000), std::vector{105.0});
 }
 
+TEST_F(LapsInStore, a_hill_climb_has_a_best_though_its_runs_begin_slowly) {
+    drive(0.1);
+    for (const std::int32_t sector : {32'000, 31'000}) {
+        frame.player_world_position = telemetry::Vec3{};
+        frame.speed = 24;
+        ++frame.signs.laps_from_line;
+        tick();
+        frame.player_world_position = telemetry::Vec3{3000, 400, 0};
+        frame.speed = 100;
+        drive_lap({sector, sector, sector});
+        drive(0.1);
+    }
+    EXPECT_EQ(all<double>("SELECT best_lap_time FROM personal_bests"), std::vector{93.0});
+    EXPECT_EQ(all<double>("SELECT start_speed FROM laps WHERE excluded_from_coaching = 0 AND lap_time > 0"),
+              (std::vector{0.0, 0.0}));
+}
+
 struct BestLaps : LapsInStore {
     // One that is known from before
     void SetUp() override {
