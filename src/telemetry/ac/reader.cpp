@@ -5,7 +5,6 @@
 #include "telemetry/ac/log_target.h"
 #include "telemetry/shared/driving_clock.h"
 #include "telemetry/shared/kunos_games.h"
-#include "telemetry/shared/lap_watch.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/log_text.h"
 #include "telemetry/shared/now_and_then.h"
@@ -23,6 +22,24 @@ using Outcome = tl::expected<void, TelemetryError>;
 
 // Every attempt is made by a new reader: said once until one succeeds.
 std::atomic<bool> refusal_logged;
+
+// On a road from A to B the lap's clock stands at 0 until a gate behind the pits. On a circuit it never
+// waits.
+class StartGate {
+public:
+    // How often, until now
+    std::uint32_t passed(const TelemetryData& frame) {
+        constexpr int long_enough = 10;  // frames: at any line it may show 0 for a moment
+        const bool waits = frame.current_lap_time_ms <= 0;
+        if (!waits && waited_ >= long_enough && frame.speed > 10 && !frame.session.is_race()) ++passed_;
+        waited_ = waits ? waited_ + 1 : 0;
+        return passed_;
+    }
+
+private:
+    int waited_ = 0;
+    std::uint32_t passed_ = 0;
+};
 
 class Reader final : public TelemetryReader {
 public:
@@ -51,8 +68,8 @@ private:
         StaleTimer stale_timer;
         LapValidity lap_validity;
         DrivingClock clock;
-        SessionCount<std::int32_t> sessions;       // by their kind
-        LapWatch laps{LapWatch::GoesBack::never};  // its clock waits for the gate of a road from A to B
+        SessionCount<std::int32_t> sessions;  // by their kind
+        StartGate gate;
         OwnFinish finish;
         bool has_finished = false;
         std::optional<std::int32_t> grip;  // percent, as it was last logged
@@ -134,7 +151,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     probe_log_tyre_dirt("AC", frame.tyre_dirty_level);
     probe_log_tyres_out("AC", wheels_off_track);
     log_grip();
-    memory_.laps.step(frame);
+    frame.signs.laps_from_line = memory_.gate.passed(frame);
     return frame;
 }
 

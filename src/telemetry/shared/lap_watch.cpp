@@ -23,8 +23,7 @@ bool LapWatch::went_back(const Moment& before, const Moment& now) const {
 }
 
 bool LapWatch::begins_lap(const Moment& before, const Moment& now) const {
-    // A clock that starts while the car still stands has no line to wait for.
-    if (now.clock_ms == 0 || now.in_pits || !now.drives) return false;
+    if (now.clock_ms == 0 || now.in_pits) return false;
     if (comes_to_line_) return now.lap == before.lap;
     return goes_back_ == GoesBack::never && clock_fell(before, now);
 }
@@ -34,8 +33,7 @@ void LapWatch::step(TelemetryData& frame) {
                      .lap = frame.lap_number,
                      .clock_ms = std::max(frame.current_lap_time_ms, 0),
                      .last_lap_ms = frame.last_lap_time_ms,
-                     .in_pits = frame.is_in_pit || frame.is_in_pit_lane,
-                     .drives = frame.speed > 10};
+                     .in_pits = frame.is_in_pit || frame.is_in_pit_lane};
     const Moment before = std::exchange(before_, now).value_or(now);
     if (went_back(before, now)) ++times_gone_back_;
     // A race times its first lap from the green light.

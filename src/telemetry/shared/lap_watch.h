@@ -22,7 +22,7 @@ private:
     struct Moment {
         std::optional<std::uint64_t> session;
         std::int32_t lap, clock_ms, last_lap_ms;
-        bool in_pits, drives;
+        bool in_pits;
     };
     [[nodiscard]] bool went_back(const Moment& before, const Moment& now) const;
     [[nodiscard]] bool begins_lap(const Moment& before, const Moment& now) const;

@@ -84,7 +84,6 @@ TEST_F(RaceRoomFrame, takes_a_sector_out_of_the_sum) {
 
 TEST_F(RaceRoomFrame, times_the_first_lap_of_a_qualifying_from_the_line) {
     fields.set(page::session_type, qualifying);
-    fields.set(page::speed, 60);
     const auto at_line_with = [&](Whole laps) {
         fields.set(page::lap_time, 90);
         (void)frame();

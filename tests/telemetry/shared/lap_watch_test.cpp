@@ -8,7 +8,7 @@ namespace {
 
 struct Watched {
     LapWatch laps;
-    telemetry::TelemetryData frame{.last_lap_time_ms = 90'000, .speed = 24};
+    telemetry::TelemetryData frame{.last_lap_time_ms = 90'000};
 
     void expect(std::int32_t lap, std::int32_t clock_ms, std::uint32_t from_line, std::uint32_t gone_back) {
         frame.lap_number = lap;
@@ -44,15 +44,6 @@ TEST(LapWatch, knows_the_first_lap_also_where_the_way_out_of_the_pits_has_a_time
     game.expect(1, 20, 1, 0);
     game.expect(1, 100'000, 1, 0);
     game.expect(2, 20, 1, 0);
-}
-
-TEST(LapWatch, takes_no_standing_start_for_a_line) {
-    Watched game{LapWatch(LapWatch::GoesBack::never)};
-    game.frame.speed = 0;
-    game.expect(1, 0, 0, 0);
-    game.expect(1, 33, 0, 0);
-    game.frame.speed = 24;
-    game.expect(1, 2'000, 0, 0);
 }
 
 }
