@@ -174,6 +174,14 @@ bool LapValidity::check(std::int32_t completed_laps, std::int32_t wheels_off_tra
     return is_valid_;
 }
 
+std::uint32_t StartGate::passed(const TelemetryData& frame) {
+    constexpr int long_enough = 10;  // at any line it may show 0 for a moment
+    const bool waits = frame.current_lap_time_ms <= 0;
+    if (!waits && waited_ >= long_enough && frame.speed > 10 && !frame.session.is_race()) ++passed_;
+    waited_ = waits ? waited_ + 1 : 0;
+    return passed_;
+}
+
 bool OwnFinish::step(const Page& graphics, std::uint64_t session, Instant now) {
     constexpr std::int32_t race = 2, chequered = 5;
     constexpr std::chrono::seconds just_now{1};

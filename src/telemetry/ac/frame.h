@@ -31,6 +31,18 @@ private:
     bool has_finished_ = false;
 };
 
+// On a road from A to B the lap's clock stands at 0 until a gate behind the pits. On a circuit it never
+// waits.
+class StartGate {
+public:
+    // How often, until now
+    std::uint32_t passed(const TelemetryData& frame);
+
+private:
+    int waited_ = 0;  // frames
+    std::uint32_t passed_ = 0;
+};
+
 [[nodiscard]] std::optional<std::int32_t> track_grip(float surface_grip);
 
 // Everything but whether the lap counts, and the signs of how the drive goes on.

@@ -23,24 +23,6 @@ using Outcome = tl::expected<void, TelemetryError>;
 // Every attempt is made by a new reader: said once until one succeeds.
 std::atomic<bool> refusal_logged;
 
-// On a road from A to B the lap's clock stands at 0 until a gate behind the pits. On a circuit it never
-// waits.
-class StartGate {
-public:
-    // How often, until now
-    std::uint32_t passed(const TelemetryData& frame) {
-        constexpr int long_enough = 10;  // frames: at any line it may show 0 for a moment
-        const bool waits = frame.current_lap_time_ms <= 0;
-        if (!waits && waited_ >= long_enough && frame.speed > 10 && !frame.session.is_race()) ++passed_;
-        waited_ = waits ? waited_ + 1 : 0;
-        return passed_;
-    }
-
-private:
-    int waited_ = 0;
-    std::uint32_t passed_ = 0;
-};
-
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)

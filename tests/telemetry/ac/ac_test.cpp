@@ -155,6 +155,30 @@ TEST(AcReader, knows_the_drivers_own_finish) {
     EXPECT_TRUE(has_finished(5, 5) && has_finished(5, 0));
 }
 
+TEST(AcStartGate, is_where_a_lap_clock_has_waited_for_the_car) {
+    struct Row {
+        const char* where;
+        int frames_at_0;
+        float speed;
+        std::int32_t session;
+        std::uint32_t passed;
+    };
+    for (const auto& [where, frames_at_0, speed, session, passed] :
+         {Row{"a hill climb", 200, 24, session_type::practice, 1},
+          Row{"a line", 2, 240, session_type::practice, 0}, Row{"a box", 200, 0, session_type::practice, 0},
+          Row{"a grid", 200, 24, session_type::race, 0}}) {
+        StartGate gate;
+        TelemetryData frame;
+        frame.speed = speed;
+        frame.session.session_type = session;
+        for (int tick = 0; tick < frames_at_0; ++tick) EXPECT_EQ(gate.passed(frame), 0U) << where;
+        for (const std::int32_t clock_ms : {33, 66, 99}) {
+            frame.current_lap_time_ms = clock_ms;
+            EXPECT_EQ(gate.passed(frame), passed) << where;
+        }
+    }
+}
+
 TEST(AcReader, counts_a_session_begun_anew) {
     LockStep game("ac", {.kind = simulator::Kind::practice, .cars = 1, .runs = {2}});
     ASSERT_TRUE(game.connect());
