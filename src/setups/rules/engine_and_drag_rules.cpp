@@ -67,7 +67,9 @@ constexpr std::array<EngineBand, 5> engine_bands{{
 }
 
 bool is_drag_limited(const SetupMetrics& window) {
-    return window.straight_wasted_m >= 150 && window.straight_run_count > 1;
+    // In the rain the wing is worth more in the corners than it costs on the straight.
+    return !is_rain_tyre(window.compound_class) && window.straight_wasted_m >= 150
+           && window.straight_run_count > 1;
 }
 
 IssueList drag(const Window& window) {

@@ -128,6 +128,13 @@ TEST_F(Rules, a_car_that_drag_holds_back_gets_no_more_wing) {
         log.has("CVX-4001: dropped 'aero_imbalance_rear' downforce increase, car is drag-limited (180m"));
 }
 
+TEST_F(Rules, in_the_rain_no_wing_goes_for_the_straight) {
+    d.sample.straight_wasted_m = 320;
+    d.sample.straight_run_count = 2;
+    d.sample.compound_class = CompoundClass::wet;
+    EXPECT_THAT(in_short(d.three_laps()), Not(Contains(HasSubstr("RearWing-"))));
+}
+
 TEST_F(Rules, a_car_that_may_have_no_wing_is_asked_for_none) {
     d.sample.straight_wasted_m = 180;
     d.sample.straight_run_count = 2;
