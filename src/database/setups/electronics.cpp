@@ -18,6 +18,14 @@ CREATE TABLE IF NOT EXISTS electronics_preferences (
     updated_at INTEGER NOT NULL,
     UNIQUE (track_name, car_name, weather, session_type)
 );
+CREATE TABLE IF NOT EXISTS brake_bias_preferences (
+    track_name TEXT NOT NULL,  -- as given, and so the car
+    car_name TEXT NOT NULL,
+    weather TEXT NOT NULL,
+    front_percent REAL NOT NULL,
+    updated_at INTEGER NOT NULL,
+    PRIMARY KEY (track_name, car_name, weather)
+);
 )sql";
 
 Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db, const ElectronicsKey& key) {
@@ -50,6 +58,21 @@ Result<bool> save_electronics_preference(Database& db, const ElectronicsKey& key
         DO UPDATE SET (tc, tc2, abs, ecu_map, updated_at) = (?5, ?6, ?7, ?8, ?9))sql",
                key, levels, db.now()));
     return true;
+}
+
+Result<std::optional<float>> get_brake_bias_preference(Database& db, const ElectronicsKey& key) {
+    return db.first_row<float>(
+        {"SELECT front_percent FROM brake_bias_preferences WHERE track_name = ?1 AND car_name", in_list_2,
+         "AND weather = ?3 ORDER BY updated_at DESC LIMIT 1"},
+        key.track, TRY(names_of_car(db, key.car)), key.weather);
+}
+
+Result<> save_brake_bias_preference(Database& db, const ElectronicsKey& key, float front_percent) {
+    return db.run(R"sql(
+        INSERT INTO brake_bias_preferences (track_name, car_name, weather, front_percent, updated_at)
+        VALUES (?1, ?2, ?3, ?4, ?5)
+        ON CONFLICT(track_name, car_name, weather) DO UPDATE SET (front_percent, updated_at) = (?4, ?5))sql",
+                  key.track, key.car, key.weather, front_percent, db.now());
 }
 
 }

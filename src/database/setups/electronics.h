@@ -34,4 +34,8 @@ Result<std::optional<ElectronicsLevels>> get_electronics_preference(Database& db
 Result<bool> save_electronics_preference(Database& db, const ElectronicsKey& key,
                                          const ElectronicsLevels& levels);
 
+// The brake bias that the driver chose, in every kind of session.
+Result<std::optional<float>> get_brake_bias_preference(Database& db, const ElectronicsKey& key);
+Result<> save_brake_bias_preference(Database& db, const ElectronicsKey& key, float front_percent);
+
 }

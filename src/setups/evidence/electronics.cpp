@@ -19,6 +19,31 @@ std::optional<DialledIn> ElectronicsCapture::step(const telemetry::TelemetryData
     return saved_ = live;
 }
 
+std::optional<float> BiasCapture::step(const telemetry::TelemetryData& frame, double now) {
+    constexpr double meant_after_s = 5 * 60, longest_tick_s = 1;
+    const LiveCar live = live_car(frame);
+    const bool wet = variant_of(frame).wet;
+    const double passed = now - std::exchange(last_seen_at_, now).value_or(now);
+    if (!live.is_driving || !tyres_suit(live.tyres, wet) || !is_brake_bias(live.brake_bias))
+        return std::nullopt;
+    const Chosen shown{rounded(live.brake_bias * 10), wet};
+    if (std::exchange(candidate_, shown) != shown) driven_s_ = 0;
+    if (passed > 0 && passed < longest_tick_s) driven_s_ += passed;
+    if (shown == saved_ || driven_s_ < meant_after_s || shown != before_relief_.value_or(shown))
+        return std::nullopt;
+    saved_ = shown;
+    return static_cast<float>(shown.permille) / 10;
+}
+
+void save_chosen_bias(database::Database& db, const Seat& seat, VariantKey variant, float bias) {
+    const database::ElectronicsKey key = electronics_key(seat, variant);
+    if (const auto saved = database::save_brake_bias_preference(db, key, bias); !saved)
+        setup_log.warning("[SETUP] Failed to save the brake bias: {}", saved.error().text);
+    else
+        setup_log.info("[SETUP] The driver's brake bias for {}/{} ({}) is {:.1f}%", key.car, key.track,
+                       key.weather, bias);
+}
+
 void save_dialled_in(database::Database& db, const Seat& seat, const DialledIn& dialled) {
     const database::ElectronicsKey key = electronics_key(seat, dialled.variant);
     const AidLevels& levels = dialled.aids;

@@ -19,6 +19,35 @@ void save_dialled_in(database::Database& db, const Seat& seat, const DialledIn& 
 // He had asked for another level, and has turned the knob himself.
 void settle_requests(database::Database& db, const Seat& seat, const AidLevels& before, const AidLevels& now);
 
+void save_chosen_bias(database::Database& db, const Seat& seat, VariantKey variant, float bias);
+
+// The brake bias that the driver means to drive with, for the next session's setup. What he only tries for a
+// lap or two is none, nor what he relieves hot brakes with until their ducts are open.
+class BiasCapture {
+public:
+    // What is to be saved now.
+    [[nodiscard]] std::optional<float> step(const telemetry::TelemetryData& frame, double now);
+    void brakes_run_hot() {
+        if (!before_relief_) before_relief_ = candidate_;
+    }
+    void new_session() {
+        saved_.reset();  // a finding may have changed what is stored
+        before_relief_.reset();
+        driven_s_ = 0;
+    }
+
+private:
+    struct Chosen {
+        int permille;
+        bool wet;
+
+        bool operator==(const Chosen&) const = default;
+    };
+    std::optional<Chosen> saved_, candidate_, before_relief_;
+    double driven_s_ = 0;  // on the candidate
+    std::optional<double> last_seen_at_;
+};
+
 // A level counts once it has been held for two seconds: the others the knob only passed.
 class ElectronicsCapture {
 public:

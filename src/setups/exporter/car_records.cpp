@@ -194,6 +194,11 @@ std::optional<AidLevels> CarRecords::electronics_preference(VariantKey variant) 
     return AidLevels{levels->tc, levels->tc2, levels->abs, levels->ecu_map};
 }
 
+std::optional<float> CarRecords::brake_bias_preference(VariantKey variant) {
+    return or_nothing(database::get_brake_bias_preference(db_, electronics_key(seat_, variant)), seat_,
+                      "[SETUP] could not read the driver's brake bias for {}/{}: {}");
+}
+
 std::set<SetupParameter> CarRecords::levers_already_moved() {
     std::set<SetupParameter> moved;
     for (const auto& row : or_nothing(database::get_applied_setup_actions(db_, car_, track_), seat_,

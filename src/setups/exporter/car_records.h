@@ -22,6 +22,7 @@ public:
     [[nodiscard]] DrivenSetups driven(bool wet);
     [[nodiscard]] PressureRecords pressures(bool wet);
     [[nodiscard]] std::optional<AidLevels> electronics_preference(VariantKey variant);
+    [[nodiscard]] std::optional<float> brake_bias_preference(VariantKey variant);
     [[nodiscard]] std::set<SetupParameter> levers_already_moved();
     struct AppliedChange {
         std::int64_t issue_id;

@@ -30,7 +30,8 @@ struct Draft {
     PressureOutcome pressures = PressureOutcome::plain;
     std::vector<CarRecords::AppliedChange> changes_that_lost_time = {};
     std::optional<database::ElectronicsLevels> preference = {};
-    bool has_chosen_levels = false;  // by the driver, now or in an earlier session
+    // By the driver, now or in an earlier session
+    bool has_chosen_levels = false, has_chosen_bias = false;
 };
 
 // The driver could not load a file there.
@@ -124,6 +125,7 @@ private:
         plan_fuel(setup, practice_dry, {}, "");
         if (const auto levels = records_.electronics_preference(practice_dry))
             apply_electronics_preference(setup, practice_dry, *levels);
+        take_preferred_bias(setup, practice_dry);
         const fs::path path = TRY(write_file(setup, practice_dry));
         step_log.info("[SETUP] Menu pre-export: {} setup ready at {}", garage_.label, path.string());
         bench_.setup_of(seat_) = std::move(setup);
@@ -175,6 +177,7 @@ private:
                                         day.air.value_or(day.track.value_or(usual_air_temp)));
         draft.pressures = apply_baseline_pressures(draft.setup, variant, learned, car_, day);
         take_preferred_electronics(draft);
+        draft.has_chosen_bias = take_preferred_bias(draft.setup, variant);
         take_what_the_car_shows(draft);
         return draft;
     }
@@ -218,12 +221,20 @@ private:
         if (preferred) apply_electronics_preference(draft.setup, variant, *preferred);
     }
 
+    // Where the garage tells clicks, it is the one that knows the bias.
+    bool take_preferred_bias(ManagedSetup& setup, VariantKey variant) {
+        const auto bias = garage_.tells_clicks ? std::nullopt : records_.brake_bias_preference(variant);
+        if (bias) setup.variant(variant).brake_bias = bias;
+        return bias.has_value();
+    }
+
     void take_what_the_car_shows(Draft& draft) const {
         LiveCar live = live_;
         if (live.tyres == telemetry::Tyre::unknown)
             live.tyres = order_.variant.wet ? telemetry::Tyre::wet : telemetry::Tyre::dry;
         // A car that stands has those of whatever setup the game has loaded.
         if (draft.has_chosen_levels && !live.is_driving) live.levels = {};
+        if (draft.has_chosen_bias && !live.is_driving) live.brake_bias = 0;
         apply_live_electronics_to_variant(draft.setup, draft.variant, live);
         hold_bias_near_the_car(draft.setup, draft.variant);
         if (garage_.tells_clicks) seed_lmu_brake_ducts(draft.setup.values, car_.lmu, car_.own_file);
@@ -286,6 +297,7 @@ private:
             TRY(record_draft(db, draft));
             TRY(record_decision(db, decision, context));
             if (!wants_file) return {};
+            if (draft.has_chosen_bias) TRY(keep_filed_bias(db, draft.variant, decision, rows));
             TRY(move_learned_pressures(db, pressure_key(seat_, draft.variant.wet),
                                        draft.setup.variant(draft.variant),
                                        decision.setup.variant(draft.variant)));
@@ -300,6 +312,18 @@ private:
                       seat_.track_key, decision.skipped.size());
         bench_.setup_of(seat_) = std::move(decision.setup);
         return Exported();
+    }
+
+    // What lock-ups have changed is in the later files, too. Hot brakes get their ducts opened.
+    Result<> keep_filed_bias(Database& db, VariantKey variant, const Decision& decision,
+                             std::span<const Row> rows) const {
+        for (const AppliedChange& change : decision.changes) {
+            if (change.parameter != SetupParameter::BrakeBias || !change.filed) continue;
+            const auto row = std::ranges::find(rows, change.issue_id, &Row::id);
+            if (row != rows.end() && !row->issue_type.starts_with("brake_bias_overheat"))
+                TRY(database::save_brake_bias_preference(db, electronics_key(seat_, variant), change.after));
+        }
+        return {};
     }
 
     [[nodiscard]] bool balance_waits_for_laps(const Draft& draft) {

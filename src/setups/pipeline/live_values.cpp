@@ -36,7 +36,7 @@ void dial_in(ManagedSetup& setup, VariantKey key, const AppliedChange& change) {
 }
 
 bool apply_value_to_variants(ManagedSetup& setup, VariantKey key, float measured_bias) {
-    if (!(measured_bias >= 40 && measured_bias <= 90)) return false;
+    if (!is_brake_bias(measured_bias)) return false;
     setup.values.bias_measured = true;
     const auto has_it = [&](VariantKey each) {
         return std::abs(setup.values_in(each).brake_bias - measured_bias) <= 0.1F;

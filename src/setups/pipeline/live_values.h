@@ -18,6 +18,8 @@ struct AidLevels {
     return level >= 1 && level <= 12;
 }
 
+[[nodiscard]] constexpr bool is_brake_bias(float percent) { return percent >= 40 && percent <= 90; }
+
 struct LiveCar {
     telemetry::Tyre tyres{};
     AidLevels levels;

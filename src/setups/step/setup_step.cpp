@@ -98,6 +98,7 @@ void reset_counters(StepState& state) {
     if (!state.car) return;
     state.car->collector.new_session();
     state.car->aggregator.new_session();
+    state.car->bias.new_session();
     state.car->kerbs_before_lap = {};
 }
 
@@ -271,6 +272,11 @@ void collect_evidence(StepState& state, const FrameTick& tick) {
         std::exchange(state.published_limits, limits) != limits)
         state.parts.coaching_state.bottoming_limits.set(limits);
     if (const auto levels = car.electronics.step(*tick.frame, tick.now)) remember_levels(state, *levels);
+    if (const auto bias = car.bias.step(*tick.frame, tick.now))
+        state.writes.add(
+            [seat = car.seat, variant = variant_of(*tick.frame), bias = *bias](database::Database& db) {
+                evidence::save_chosen_bias(db, seat, variant, bias);
+            });
 }
 
 KerbStrikes strikes_since(driving::KerbFigures before, const driving::KerbFigures& now) {

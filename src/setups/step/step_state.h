@@ -31,6 +31,7 @@ struct Seated {
     std::shared_ptr<const PreparedCar> prepared;  // null until the exporter has answered
     evidence::Collector collector;
     evidence::ElectronicsCapture electronics;
+    evidence::BiasCapture bias;
     std::optional<evidence::DialledIn> dialled_in;  // as it was remembered last
     IssueAggregator aggregator;
     driving::KerbFigures kerbs_before_lap;

@@ -193,6 +193,10 @@ TEST_F(SetupStores, pressures_electronics_and_evidence) {
     EXPECT_EQ(save_electronics_preference(db, {}, {.tc = 0, .abs = 3}), false);
     EXPECT_EQ(save_electronics_preference(db, {}, {.tc = 3, .abs = 13}), false);
     EXPECT_EQ(get_electronics_preference(db, {}).value().value().tc, 2);
+    ASSERT_TRUE(save_brake_bias_preference(db, {.weather = "dry"}, 57));
+    ASSERT_TRUE(save_brake_bias_preference(db, {.weather = "dry"}, 56.5F));
+    EXPECT_EQ(get_brake_bias_preference(db, {.weather = "dry"}).value(), 56.5F);
+    EXPECT_EQ(get_brake_bias_preference(db, {.weather = "wet"}).value(), std::nullopt);
 }
 
 TEST_F(SetupStores, fuel_of_the_laps_without_an_incident) {

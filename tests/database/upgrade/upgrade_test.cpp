@@ -31,7 +31,7 @@ TEST_F(NewFile, has_every_table_and_a_second_start_changes_nothing) {
     EXPECT_EQ(db.row<int>("PRAGMA user_version").value(), current_version);
     constexpr Sql tables =
         "SELECT COUNT(*) FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite%'";
-    EXPECT_EQ(db.row<int>(tables).value(), 39);
+    EXPECT_EQ(db.row<int>(tables).value(), 40);
     EXPECT_EQ(samples.row<int>(tables).value(), 3);
     EXPECT_EQ(samples.row<int>("SELECT COUNT(*) FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL")
                   .value(),

@@ -224,5 +224,27 @@ TEST_F(Detectors, a_level_counts_when_it_was_held_for_two_seconds) {
     EXPECT_FALSE(saved(8, 31) || saved(8, 40)) << "those are the other weather's";
 }
 
+TEST_F(Detectors, a_bias_counts_when_it_was_driven_for_five_minutes_and_not_for_hot_brakes) {
+    BiasCapture capture;
+    frame.tc_level = frame.abs_level = 0;  // a car without these aids has a bias, too
+    double at = 0;
+    const auto drive = [&](float bias, int seconds) {
+        frame.brake_bias = bias;
+        std::optional<float> saved;
+        for (int tick = 0; tick < seconds * 2; ++tick)
+            if (const auto taken = capture.step(frame, at += 0.5)) saved = taken;
+        return saved;
+    };
+    EXPECT_EQ(drive(74, 310), 74.0F);
+    EXPECT_EQ(drive(70, 200), std::nullopt) << "a short trial";
+    EXPECT_EQ(drive(74, 310), std::nullopt) << "that is known";
+    capture.brakes_run_hot();
+    EXPECT_EQ(drive(72, 900), std::nullopt) << "until the ducts are open";
+    capture.new_session();
+    EXPECT_EQ(drive(73, 310), 73.0F);
+    frame.tyre_compound_name = "Wet";
+    EXPECT_EQ(drive(71, 310), std::nullopt) << "on a dry road it says nothing of either weather";
+}
+
 }
 }

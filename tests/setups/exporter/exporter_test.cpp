@@ -5,6 +5,7 @@
 #include "database/setups/tyre_pressures.h"
 #include "platform/read_file.h"
 #include "setups/cars/brake_bias.h"
+#include "setups/exporter/car_records.h"
 #include "setups/exporter/export_watch.h"
 #include "setups/exporter/history_seed.h"
 #include "setups/exporter/workbench.h"
@@ -618,6 +619,31 @@ TEST_F(Orders, what_the_driver_has_dialled_in_is_written_and_remembered) {
     EXPECT_EQ(file.advanced_setup.mechanical_balance.brake_bias, 68);
     EXPECT_EQ(row_says(bias, "printf('%.1f %.1f %d', applied_before, applied_after, applied_filed)"),
               "57.0 56.6 1");
+}
+
+TEST_F(Orders, a_car_in_its_box_has_the_games_bias_and_the_file_the_drivers) {
+    for (const auto& [variant, percent] : {std::pair(practice_dry, 57.0F), {practice_wet, 55.0F}})
+        must(database::save_brake_bias_preference(db, electronics_key(seat, variant), percent));
+    const auto bias_in = [&](VariantKey variant, const LiveCar& car) {
+        ExportOrder asked = order(session_change, variant);
+        asked.live = car;
+        const auto exported = run(asked);
+        begin_session();
+        return acc_file(exported).advanced_setup.mechanical_balance.brake_bias;
+    };
+    const auto click = [&](float percent) { return acc_bias_click(seat.car, percent); };
+    const LiveCar parked{.brake_bias = 60, .is_parked = true};
+    EXPECT_EQ(bias_in(practice_dry, parked), click(57));
+    EXPECT_EQ(bias_in(practice_wet, parked), click(55));
+    EXPECT_EQ(bias_in(race_dry, {.tyres = telemetry::Tyre::dry, .brake_bias = 58, .is_driving = true}),
+              click(58));
+
+    file_row(decrease(BrakeBias), "brake_bias_overheat_front");
+    EXPECT_EQ(bias_in(practice_dry, parked), click(56));
+    EXPECT_EQ(bias_in(practice_dry, parked), click(57)) << "only until the ducts are open";
+    file_row(decrease(BrakeBias), "front_locking");
+    EXPECT_EQ(bias_in(practice_dry, parked), click(56));
+    EXPECT_EQ(bias_in(race_dry, parked), click(56));
 }
 
 TEST_F(Orders, the_file_that_he_loads_next_keeps_what_he_is_told_to_dial_in) {
