@@ -51,6 +51,7 @@ constexpr std::array rows{
     Row{"reason.fuel.plan_pit", "rate", Measure::fuel},
     Row{"voice.fuel_report", "liters burn", Measure::fuel},
     Row{"voice.fuel_to_add", "liters", Measure::refuelling},
+    Row{"voice.fuel_to_start_with", "liters", Measure::refuelling},
     Row{"stored.setup.desc.brake_", "temp", Measure::temperature},
     Row{"stored.setup.desc.camber_", "temp", Measure::difference},
     Row{"stored.setup.desc.drag_limited", "m", Measure::distance},

@@ -37,6 +37,18 @@ std::string fuel_status_line(float laps, const LiveFacts& live) {
     return "Fuel levels good, no pit needed soon";
 }
 
+// In the garage before the start the car has what some setup gave it, and he can still fill it up. Who has to
+// stop anyway need not.
+std::optional<float> litres_to_start_with(const Summary::Fuel& fuel, const LiveFacts& live, float to_go) {
+    const telemetry::TelemetryData& frame = live.frame;
+    const float* tank = frame.fuel_capacity.if_told();
+    if (!frame.is_in_pit || !frame.before_race_start() || driving::owes_stop(frame.session) || !tank
+        || !fuel.litres || !(fuel.burn_per_lap > 0.0F) || fuel.energy_ends_first)
+        return std::nullopt;
+    const float needed = std::ceil(driving::fuel_to_the_end(to_go, *fuel.burn_per_lap));
+    return needed <= *tank ? std::optional(needed) : std::nullopt;
+}
+
 // Of a race whose end is known
 void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     using ToTheEnd = Summary::Fuel::ToTheEnd;
@@ -44,6 +56,8 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     const auto to_go = driving::laps_to_drive(live.driving);
     if (!live.frame.session.is_race() || !(to_go > 0.0F) || !fuel.laps) return;
     const bool lasts = *fuel.laps >= *to_go;
+    if (!lasts) fuel.to_start_with = litres_to_start_with(fuel, live, *to_go);
+    if (fuel.to_start_with) return fuel.strategy.clear();
     if (live.frame.share_of_tank || is_last_lap(live)) {
         fuel.to_the_end = lasts ? ToTheEnd::lasts : ToTheEnd::is_tight;
     } else if (outlook.is_known && driving::owes_stop(live.frame.session)) {

@@ -129,6 +129,9 @@ void add_stops(Section& section, const LiveFacts& live, const SessionSummary& fa
 }
 
 void add_fuel(Section& section, const LiveFacts& live, const SessionSummary::Fuel& fuel) {
+    if (fuel.to_start_with)
+        return section.add(
+            fmt::format("Fuel: fill up to {:.0f}L before the start, no stop needed", *fuel.to_start_with));
     const driving::FuelOutlook& outlook = live.driving.fuel;
     auto burn = fuel.burn_per_lap;
     if (burn) *burn += live.fuel.saved_per_lap();  // what he is to save counts from there
@@ -216,7 +219,7 @@ void add_progress(Section& section, const SessionContext& session, float green_a
 std::string race_strategy(const LiveFacts& live, const SessionSummary& facts) {
     Section section;
     if (live.is_in_car) {
-        add_stops(section, live, facts);
+        if (!facts.fuel || !facts.fuel->to_start_with) add_stops(section, live, facts);
         add_fuel(section, live, facts.fuel.value_or(SessionSummary::Fuel()));
     }
     add_weather(section, live.frame.session);

@@ -202,7 +202,7 @@ bool in_imperial_units(const FactSources& from) {
     return from.settings()->ui.units == settings::DisplayUnits::imperial;
 }
 
-Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
+Summary::Setup known_of_setup(const FactSources& from, const Stored& stored, bool is_in_box) {
     constexpr std::size_t most_changes = 12;
     const auto plans = setups::get_planned_changes(*stored.reader.lock(), from.texts, most_changes,
                                                    from.settings()->setup_engineer.auto_apply_enabled);
@@ -211,7 +211,9 @@ Summary::Setup known_of_setup(const FactSources& from, const Stored& stored) {
         if (plan.car_name == stored.car.text && plan.track_name == stored.track.text
             && plan.game == stored.game)
             waiting = plan.awaiting;
-    return setup_facts(*from.findings.get(), waiting, from.texts, in_imperial_units(from));
+    Summary::Setup setup = setup_facts(*from.findings.get(), waiting, from.texts, in_imperial_units(from));
+    setup.lies_in_garage = is_in_box && from.setup_file && !from.setup_file->get()->empty();
+    return setup;
 }
 
 // Who asks what to work on means the topics that he wants to hear of, also when the coach is silent.
@@ -309,7 +311,8 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
                   .trend = trend_text(driving::improvement_lately(history)),
                   .training = training_text(*from.coaching.training_plan.get())};
     TRY(add_laps(facts, stored, live, history));
-    if (question.kind == VoiceCommand::Kind::free_form) facts.setup = known_of_setup(from, stored);
+    if (question.kind == VoiceCommand::Kind::free_form)
+        facts.setup = known_of_setup(from, stored, frame->is_in_pit);
     add_facts_of_now(facts, live, from.texts);
     if (question.kind == VoiceCommand::Kind::corner)
         facts.corner = corner_passes(stored, live, question.corner);

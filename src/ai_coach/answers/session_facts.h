@@ -4,6 +4,7 @@
 #include "base/clock.h"
 #include "base/guarded.h"
 
+#include <filesystem>
 #include <functional>
 
 class Texts;
@@ -36,6 +37,7 @@ struct FactSources {
     std::function<std::shared_ptr<const settings::Config>()> settings;
     const Texts& texts;
     const Clock& clock;
+    const Snapshot<std::filesystem::path>* setup_file = nullptr;  // in the game's garage; empty: none
 };
 
 // None without a session, his own or a race that a team-mate has begun.

@@ -44,6 +44,7 @@ struct SessionSummary {
         float save_per_lap = 0;                   // l; 0: the game tells no litres, or it is the last lap
         std::optional<float> to_add;              // l, at a stop
         bool takes_full_tank = false;             // ... and more would not go in
+        std::optional<float> to_start_with;       // l, for the whole race; it has not begun, and he has less
         std::optional<float> energy_to_set;       // per cent; in place of the liters, which follow it
     };
     struct Tyres {
@@ -66,6 +67,7 @@ struct SessionSummary {
         };
         std::vector<Finding> findings;  // of this session, the worst first
         std::string next_file;          // what it will change: "front anti-roll bar minus 1"
+        bool lies_in_garage = false;    // he can load a file of this session
     };
     // To the end of the session
     struct ToGo {

@@ -121,6 +121,8 @@ std::string tank_answer(const Summary::Fuel& fuel, const Texts& texts) {
 
 std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
     using enum Summary::Fuel::ToTheEnd;
+    if (fuel.to_start_with)
+        return texts.translate("voice.fuel_to_start_with", {{"liters", whole(*fuel.to_start_with)}});
     switch (fuel.to_the_end) {
         case lasts: return texts.translate("voice.fuel_lasts");
         case needs_stop:
@@ -202,7 +204,9 @@ std::string no_stop_answer(const Summary::Fuel& fuel, const Texts& texts) {
 
 std::optional<std::string> stop_answer(const Summary& session, const Texts& texts) {
     using enum driving::NextStop::Kind;
-    if (!session.stop) return std::nullopt;
+    if (!session.stop)
+        return session.fuel && session.fuel->to_start_with ? std::optional(end_sentence(*session.fuel, texts))
+                                                           : std::nullopt;
     const auto tyres = session.stop->tyres;
     const std::int32_t lap = session.stop->lap;
     const auto stop = [&](const char* key) {
@@ -230,7 +234,8 @@ std::string setup_answer(const Summary::Setup& setup, Summary::Setup::Balance as
         setup.findings, [&](const auto& each) { return is_general || each.balance == asked; });
     const bool is_found = finding != setup.findings.end();
     if (!is_found && !is_general) return texts.translate("voice.no_slides_yet");
-    if (!is_found && setup.next_file.empty()) return texts.translate("voice.no_setup_finding");
+    if (!is_found && setup.next_file.empty())
+        return texts.translate(setup.lies_in_garage ? "session.setup_ready_pits" : "voice.no_setup_finding");
     return sentences({is_found ? finding->text : "",
                       setup.next_file.empty()
                           ? ""

@@ -1,5 +1,8 @@
 #include "ai_coach/answers/live_facts.h"
 
+#include "ai_coach/answers/spoken_answers.h"
+#include "ai_coach/questions/voice_command.h"
+#include "base/texts.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/fuel_tracker.h"
 #include "telemetry/frame/session_codes.h"
@@ -244,6 +247,29 @@ TEST_F(Live, a_stop_for_fuel_has_its_amount) {
     EXPECT_FALSE(facts().fuel->takes_full_tank) << "30 L are left now, and few at the stop";
     snapshot.fuel_stop.litres_to_add = 118;
     EXPECT_TRUE(facts().fuel->takes_full_tank);
+}
+
+TEST_F(Live, in_the_garage_before_the_start_he_can_still_fill_up) {
+    burns(3);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::starting;
+    frame.is_in_pit = true;
+    snapshot.laps_to_go = 26;
+    snapshot.fuel = {"impossible", 48, 2, true, true};
+    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop, .litres_to_add = 48};
+    const auto answer = [&](const char* words) {
+        return answer_on_topic({.kind = VoiceCommand::Kind::free_form, .words = words}, facts(), Texts(1))
+            .value_or("");
+    };
+    EXPECT_THAT(answer("How much fuel do I need for the race?"),
+                testing::EndsWith("The race takes 82 liters. Fill up before the start."));
+    EXPECT_THAT(answer("Do I have to stop?"), HasSubstr("Fill up before the start."));
+    EXPECT_THAT(facts().race_strategy, AllOf(HasSubstr("fill up to"), Not(HasSubstr("Splash"))));
+    snapshot.laps_to_go = 60;
+    EXPECT_FALSE(facts().fuel->to_start_with) << "that is more than the tank holds";
+    snapshot.laps_to_go = 26;
+    frame.session.session_phase = telemetry::session_phase::running;
+    EXPECT_FALSE(facts().fuel->to_start_with);
 }
 
 TEST_F(Live, who_stops_for_energy_adds_only_the_fuel_that_he_lacks) {

@@ -26,8 +26,9 @@ namespace {
 struct SessionFacts : DrivenStep {
     Snapshot<telemetry::LastFrame> last_frame;
     Snapshot<std::optional<setups::Findings>> findings;
-    const FactSources sources{reader, rows, coaching_state, last_frame, findings, [this] { return config; },
-                              texts,  clock};
+    Snapshot<std::filesystem::path> setup_file;
+    const FactSources sources{reader, rows,  coaching_state, last_frame, findings, [this] { return config; },
+                              texts,  clock, &setup_file};
     SessionFacts() {
         for (auto& [number, level] : config->coaching.levels) level.enabled = true;
     }
@@ -143,6 +144,11 @@ TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows
         return answer_on_topic(question, facts(question), texts).value();
     };
     EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
+    setup_file.set("Corvex Race Dry 18C.json");
+    EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
+    frame.is_in_pit = true;
+    EXPECT_EQ(ask("Which setup should I load?"), "Load the Corvex setup in the pits.");
+    frame.is_in_pit = false;
     const SetupIssue brakes{.kind = SetupIssueKind::brake_ducts_too_restricted,
                             .severity = IssueSeverity::high,
                             .description = "The front brakes overheat.",
