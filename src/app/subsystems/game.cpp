@@ -115,6 +115,12 @@ Game::Game(AppState& state, settings::SettingsStore& settings, Storage& storage)
     state.progress.reached("Telemetry reader initialized");
     packet_monitor.lock()->log_target();
     state.modules.offer(connection, game_switch, packet_monitor);
+    // ACC would stay without its own display, which a reader that only watches has hidden.
+    state.before_exit.emplace_back([this, &settings] {
+        if (!settings.get()->telemetry.spectator_mode) return;
+        const auto slot = connection.reader.try_lock_for(std::chrono::seconds(1));
+        if (slot && *slot) (*slot)->reader->disconnect();
+    });
     state.with_windows.emplace_back([this, &state] {
         choice = start_thread("game-choice", [this, &state](const std::stop_token& stop) {
             follow_started_games(game_switch, state.clock, stop);
