@@ -54,9 +54,9 @@ export const sections: { title: TextKey; pages: Page[] }[] = [
   {
     title: "section.review",
     pages: [
-      { path: "/review/sessions", title: "page.sessions", page: Sessions },
-      { path: "/review/lap", title: "now.lap", page: Lap },
-      { path: "/review/progress", title: "page.progress", page: Progress },
+      { path: "/review/sessions", title: "page.sessions", page: Sessions, only: "coaching" },
+      { path: "/review/lap", title: "now.lap", page: Lap, only: "coaching" },
+      { path: "/review/progress", title: "page.progress", page: Progress, only: "coaching" },
     ],
   },
   {

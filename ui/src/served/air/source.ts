@@ -25,10 +25,10 @@ export function streamSource(key: string, opened: (isOpen: boolean) => void): So
       function hear(feeds: Feeds) {
         if (isAnotherSession(feeds)) (to.newSession(), (hasField = false));
         hasField ||= Boolean(feeds.timing_tower);
-        // A game that closes first loses its cars: the result stays on air. A replay does end with it.
-        to.feeds(hasField && !feeds.timing_tower ? { camera_state: feeds.camera_state } : feeds);
+        // A game that closes first loses its cars: the result stays on air. A replay does end with it, and so does a fight.
+        to.feeds(hasField && !feeds.timing_tower ? { camera_state: feeds.camera_state, battle_box: null } : feeds);
         clearTimeout(silence);
-        silence = setTimeout(() => to.feeds({ camera_state: null }), 4000);
+        silence = setTimeout(() => to.feeds({ camera_state: null, battle_box: null }), 4000);
       }
       function message(type: string, read: () => unknown) {
         if (type === "overlay_data") hear(read() as Feeds);
