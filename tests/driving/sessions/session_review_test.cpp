@@ -143,6 +143,28 @@ TEST(Improvement, is_told_from_chance) {
         << "so far apart that nobody can say that they are the same";
 }
 
+// An update of the game has changed the car, and not him.
+TEST(Improvement, is_not_what_an_update_has_changed) {
+    const auto after_update = [](float change, std::size_t evenings_since) {
+        std::vector<float> bests{147.3F, 147.1F, 147.4F, 147.2F, 147.3F, 147.1F, 147.2F};
+        for (const float best : {147.2F, 147.3F, 147.1F, 147.4F, 147.2F, 147.3F, 147.2F, 147.1F})
+            if (evenings_since-- > 0)
+                bests.push_back(best + change);
+            else
+                break;
+        return improvement_lately(evenings(bests));
+    };
+    using enum Improvement::Trend;
+    for (const std::size_t since : {1U, 2U, 3U, 4U})
+        EXPECT_EQ(after_update(2, since).trend, insufficient) << since;
+    EXPECT_EQ(after_update(-2, 4).trend, improving);
+    for (const float change : {2.F, -2.F}) {
+        const Improvement later = after_update(change, 8);
+        EXPECT_EQ(later.trend, plateau);
+        EXPECT_EQ(later.sessions, 8U) << "he was not level before and after it together";
+    }
+}
+
 TEST(Improvement, does_not_end_with_a_lone_lap_in_traffic) {
     auto sessions = evenings({148, 147.5F, 147.2F, 146.6F, 146.3F});
     sessions.push_back({.started_at = 5 * a_day, .lap_times = {149.5F}});
