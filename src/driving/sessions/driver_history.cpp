@@ -33,13 +33,27 @@ int familiarity(std::int32_t laps, std::int32_t sessions, bool is_new_layout) {
     return laps <= 25 ? 1 : laps <= 100 ? 2 : laps <= 500 ? 3 : 4;
 }
 
-bool drives_evenly(Database& db, const DriverHistory::Session& session) {
-    // The newest of them that has laps: this one has none yet, and some are left without any.
+// The newest first, of those that have laps: this one has none yet, and some are left without any.
+Result<std::vector<database::ConsistencyTrendPoint>> last_sessions(Database& db,
+                                                                   const DriverHistory::Session& session) {
     constexpr int sessions = 5;
-    const auto lately =
-        get_consistency_trend(db, session.track, session.car, sessions, session.game, session.layout);
+    return get_consistency_trend(db, session.track, session.car, sessions, session.game, session.layout);
+}
+
+bool drives_evenly(Database& db, const DriverHistory::Session& session) {
+    const auto lately = last_sessions(db, session);
     if (lately && lately->empty()) return true;  // he is new to this car, and nothing speaks against him
     return lately && lately->front().lap_time_cv < even_laps_deviate;
+}
+
+bool is_out_of_reach(double best, Database& db, const DriverHistory::Session& session) {
+    constexpr double near = 1.01;  // times the best
+    const auto lately = last_sessions(db, session);
+    return lately && !lately->empty()
+           && std::ranges::none_of(*lately, [&](const database::ConsistencyTrendPoint& point) {
+                  const auto driven = get_consistency_metrics(db, point.session_id);
+                  return !driven || !*driven || std::ranges::min((*driven)->lap_times) < near * best;
+              });
 }
 
 std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }
@@ -149,7 +163,10 @@ DriverSessionContext DriverHistory::begin(Database& db, const Session& session) 
                                        .wet = session.wet,
                                        .layout = database::Layout{session.layout}})
                     .value_or(std::nullopt)};
-    if (context.best) context.best_age_days = (db.now() - context.best->achieved_at) / 86'400;
+    if (context.best) {
+        context.best_age_days = (db.now() - context.best->achieved_at) / 86'400;
+        context.is_best_out_of_reach = is_out_of_reach(context.best->best_lap_time, db, session);
+    }
     log_info("[SESSION_CONTEXT] Analyzed: intro_type={}, familiarity={}, track_laps={}, struggles={}, pb={}",
              name_of(context.intro), context.familiarity, context.track_laps, context.struggles.size(),
              context.best.has_value());

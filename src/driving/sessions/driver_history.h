@@ -34,6 +34,7 @@ struct DriverSessionContext {
     std::vector<database::MistakePattern> mistakes;  // lately here, with this car
     std::optional<database::PersonalBest> best;
     std::int64_t best_age_days = 0;
+    bool is_best_out_of_reach = false;  // for his last sessions here: the game may have changed the car since
 };
 
 // How much has been driven, counted lap by lap, and what is worth celebrating of it.

@@ -52,11 +52,15 @@ std::string at_familiar_track(const Texts& texts, const DriverSessionContext& dr
     if (driver.has_been_here && driver.track_laps == 0) return {};  // greeted, and not driven since
     constexpr std::string_view by_familiarity[] = {"learning", "comfortable", "experienced", "expert"};
     std::string line = driver.has_been_here ? "" : texts.translate("tevintro.good_to_see_you");
-    line += texts.translate(fmt::format("tevintro.familiar_{}", by_familiarity[driver.familiarity - 1]));
+    // Who is seconds off his best has no last tenths to find.
+    constexpr int comfortable = 2, experienced = 3;
+    const bool is_far_off = driver.familiarity == experienced && driver.is_best_out_of_reach;
+    const int familiarity = is_far_off ? comfortable : driver.familiarity;
+    line += texts.translate(fmt::format("tevintro.familiar_{}", by_familiarity[familiarity - 1]));
     if (driver.familiarity == 1 && !has_an_aim && !driver.drives_evenly)
         line += texts.translate("tevintro.familiar_focus",
                                 {{"focus", texts.translate("tevintro.focus.consistency")}});
-    return line + best_lap(texts, driver, "tevintro.familiar_pb", 7);
+    return driver.is_best_out_of_reach ? line : line + best_lap(texts, driver, "tevintro.familiar_pb", 7);
 }
 
 }

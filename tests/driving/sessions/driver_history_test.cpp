@@ -47,4 +47,30 @@ TEST_F(VisitOfTrack, who_drove_evenly_last_time_is_known_for_it) {
     EXPECT_TRUE(driving::DriverHistory().begin(db, in_a_new_car).drives_evenly);
 }
 
+// An update of the game has made the car slower, or he is out of practice.
+TEST_F(VisitOfTrack, a_best_that_no_session_comes_near_any_more_is_out_of_reach) {
+    const names::TrackName track{"spa"};
+    const names::CarName car{"car"};
+    const auto is_out_of_reach_after = [&](int sessions, double lap_time) {
+        for (int i = 0; i < sessions; ++i) {
+            clock.advance(std::chrono::hours(24));
+            const auto session = create_session(db, {.track = track, .car = car, .game = "acc"}).value();
+            for (int lap = 2; lap < 6; ++lap)
+                EXPECT_TRUE(db.run(
+                    "INSERT INTO laps (session_id, lap_number, lap_time, is_valid) VALUES (?1, ?2, ?3, 1)",
+                    session, lap, lap_time));
+            EXPECT_TRUE(update_personal_best(
+                db,
+                {.track = track, .car = car, .lap_id = session * 4, .lap_time = lap_time, .game = "acc"}));
+        }
+        return driving::DriverHistory()
+            .begin(db, {.track = track, .car = car, .game = "acc"})
+            .is_best_out_of_reach;
+    };
+    EXPECT_FALSE(is_out_of_reach_after(1, 140));
+    EXPECT_FALSE(is_out_of_reach_after(4, 143)) << "one bad evening, or some";
+    EXPECT_TRUE(is_out_of_reach_after(1, 143));
+    EXPECT_FALSE(is_out_of_reach_after(1, 141));
+}
+
 }

@@ -23,6 +23,7 @@ Texts plain_texts() {
                        {"tevintro.return_pb", {", best {pb}"}},
                        {"tevintro.good_to_see_you", {"hello, "}},
                        {"tevintro.familiar_learning", {"learning"}},
+                       {"tevintro.familiar_comfortable", {"comfortable"}},
                        {"tevintro.familiar_expert", {"expert"}},
                        {"tevintro.familiar_focus", {", on {focus}"}},
                        {"tevintro.focus.consistency", {"consistency"}},
@@ -47,6 +48,8 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
     const DriverSessionContext expert{.intro = IntroType::Familiar, .familiarity = 4};
     const DriverSessionContext still_here{
         .intro = IntroType::Familiar, .familiarity = 4, .has_been_here = true, .track_laps = 600};
+    DriverSessionContext in_slower_car = with_best({.intro = IntroType::Familiar, .familiarity = 3}, 90);
+    in_slower_car.is_best_out_of_reach = true;
     const struct {
         DriverSessionContext driver;
         std::string_view greeting;
@@ -67,6 +70,7 @@ TEST(Greeting, depends_on_what_lies_behind_the_driver) {
         {with_best(expert, 6), "hello, expert"},
         {still_here, "expert"},
         {with_best(expert, 7), "hello, expert, old best 2:18.456"},
+        {in_slower_car, "hello, comfortable"},
     };
     const Texts texts = plain_texts(), built_in(1);
     for (const auto& [driver, greeting, chance] : cases) {
