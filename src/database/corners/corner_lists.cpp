@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "database/corners/rebuilt_track.h"
 #include "database/corners/relearn_corners.h"
 
 #include <fmt/ranges.h>
@@ -192,6 +193,16 @@ Result<std::vector<Apexes>> record_learned_corner_lap(Database& db, const Learne
     return window;
 }
 
+Result<std::vector<LearnedLap>> get_learned_corner_laps(Database& db, const LearnedList& list) {
+    std::vector<LearnedLap> laps;
+    for (const auto& [session, apexes] : TRY((db.rows<std::int64_t, std::string>(
+             {"SELECT session_id, apexes FROM learned_corner_laps JOIN laps USING (lap_id)", of_the_list,
+              "ORDER BY id"},
+             list.track.folded(), layout_of(list), list.game))))
+        laps.push_back({session, read_apexes(apexes)});
+    return laps;
+}
+
 Result<> save_learned_corners(Database& db, const LearnedList& list,
                               std::span<const names::CornerDefinition> corners,
                               std::optional<float> lap_length) {
@@ -202,6 +213,8 @@ Result<> save_learned_corners(Database& db, const LearnedList& list,
     auto transaction = TRY(db.begin());
     const auto own = TRY(get_learned_corners(db, list));
     const auto numbered_by = TRY(list_of_the_history(db, list, own));
+    if (const auto length_before = TRY(learned_corners_lap_length(db, list)); length_before && lap_length)
+        TRY(set_rebuilt_track_apart(db, list, {own, *length_before}, {corners, *lap_length}));
     TRY(carry_corner_history(db, list, {.numbered_by = numbered_by, .own = own, .learned = corners}));
     TRY(db.run({"DELETE FROM learned_corners", of_the_list}, track, layout, list.game));
     TRY(db.run(R"sql(

@@ -51,6 +51,12 @@ using Apexes = std::vector<std::uint32_t>;  // metres, in the order of the lap
 inline constexpr int relearn_window_laps = 5;
 Result<std::vector<Apexes>> record_learned_corner_lap(Database& db, const LearnedList& list,
                                                       std::int64_t lap_id, const Apexes& apexes);
+struct LearnedLap {
+    std::int64_t session_id = 0;
+    Apexes apexes;
+};
+Result<std::vector<LearnedLap>> get_learned_corner_laps(Database& db,
+                                                        const LearnedList& list);  // oldest first
 // Replaces the list. What is stored about the old corners follows them to their new numbers.
 Result<> save_learned_corners(Database& db, const LearnedList& list,
                               std::span<const names::CornerDefinition> corners,

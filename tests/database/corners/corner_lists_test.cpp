@@ -1,6 +1,9 @@
 #include "database/corners/corner_lists.h"
 
+#include "database/coaching/goals.h"
 #include "database/corners/relearn_corners.h"
+#include "database/driving/personal_bests.h"
+#include "database/driving/sessions_and_laps.h"
 #include "database/store.h"
 
 #include <gmock/gmock.h>
@@ -139,6 +142,71 @@ TEST_F(CornerLists, the_last_word_about_a_direction_counts) {
     EXPECT_THAT(get_corner_direction_overrides(db, {"spa"}).value(),
                 ElementsAre(Pair(3, names::CornerDirection::right), Pair(4, names::CornerDirection::left),
                             Pair(6, names::CornerDirection::left)));
+}
+
+// A game's update puts a chicane on the straight: the old times stand for ever, and for another track.
+class RebuiltTrack : public CornerLists {
+protected:
+    using Corners = std::initializer_list<std::uint32_t>;
+
+    // Three laps, after which the corners are learned
+    void drive(const char* game, double lap_time, Corners apexes, float lap_length) {
+        clock.advance(std::chrono::hours(24));
+        const names::CarName car{"a"};
+        const std::int64_t session =
+            create_session(db, {.track = spa.track, .car = car, .game = game}).value();
+        const LearnedList list{.track = spa.track, .game = game};
+        for (int lap = 2; lap < 5; ++lap, lap_time += 0.5) {
+            const std::int64_t id =
+                db.insert(
+                      "INSERT INTO laps (session_id, lap_number, lap_time, is_valid) VALUES (?1, ?2, ?3, 1)",
+                      session, lap, lap_time)
+                    .value();
+            ASSERT_TRUE(update_personal_best(
+                db, {.track = spa.track, .car = car, .lap_id = id, .lap_time = lap_time, .game = game}));
+            ASSERT_TRUE(record_learned_corner_lap(db, list, id, apexes));
+        }
+        ASSERT_TRUE(
+            db.run("INSERT INTO coaching_session_loss_contexts (session_id, car, track) VALUES (?1, 'a', ?2)",
+                   session, spa.track.folded()));
+        ASSERT_TRUE(save_learned_corners(db, list, with_apexes(apexes), lap_length));
+    }
+    std::vector<std::tuple<double, std::string>> bests() {
+        return db
+            .rows<double, std::string>(
+                "SELECT best_lap_time, IFNULL(track_layout, '') FROM personal_bests ORDER BY pb_id")
+            .value();
+    }
+};
+
+TEST_F(RebuiltTrack, leaves_what_was_driven_before_to_a_layout_of_its_own) {
+    drive("lmu", 138, {400, 1100, 5000}, 7000);
+    ASSERT_TRUE(set_user_goal(db, spa.track, {"a"}, 137, "", "lmu"));
+    drive("lmu", 137.8, {410, 1090, 5000}, 7010);
+    drive("iracing", 139, {400, 1100, 5000}, 7000);
+    EXPECT_THAT(bests(), ElementsAre(std::tuple(137.8, ""), std::tuple(139, "")));
+
+    drive("lmu", 148, {400, 1100, 2500, 5090}, 7090);
+    const auto before = db.row<std::string>("SELECT track_layout FROM laps WHERE lap_id = 1").value();
+    EXPECT_THAT(before, testing::HasSubstr(" – ")) << "the days on which he drove it";
+    EXPECT_THAT(bests(), ElementsAre(std::tuple(148, ""), std::tuple(139, ""), std::tuple(137.8, before)));
+    EXPECT_EQ(get_learned_corners(db, {spa.track, {}, "lmu"})->size(), 4U);
+    EXPECT_EQ(get_learned_corners(db, {spa.track, before, "lmu"})->size(), 3U);
+    EXPECT_EQ(get_user_goals(db, spa.track, {}, before, "lmu")->size(), 1U);
+    EXPECT_THAT(db.rows<std::string>("SELECT IFNULL(layout, '') FROM coaching_session_loss_contexts").value(),
+                ElementsAre(before, before, "", ""));
+    EXPECT_THAT(
+        db.rows<std::string>("SELECT DISTINCT IFNULL(track_layout, '') FROM laps ORDER BY lap_id").value(),
+        ElementsAre(before, ""));
+}
+
+TEST_F(RebuiltTrack, is_none_that_the_game_only_measures_otherwise) {
+    drive("forza", 138, {400, 1100, 5000}, 7000);
+    drive("forza", 139, {400, 1100, 2500, 5000}, 7060);
+    drive("forza", 139, {440, 1210, 2750, 5500}, 7766);
+    drive("acc", 138, {400, 1100, 5000}, 7000);
+    drive("acc", 139, {331, 910, 2700, 4138}, 5793);
+    EXPECT_THAT(bests(), ElementsAre(std::tuple(138, ""), std::tuple(138, "")));
 }
 
 TEST(CornerRenumbering, follows_a_corner_only_where_it_is_certain) {
