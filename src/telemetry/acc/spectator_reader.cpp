@@ -187,7 +187,8 @@ tl::expected<TelemetryData, TelemetryError> SpectatorReader::read_frame() {
     if (auto followed = follow_broadcasting(now); !followed)
         return tl::unexpected(std::move(followed).error());
     const SessionCar* focused = find_focused_car(now);
-    if (!focused) return tl::unexpected(TelemetryError{Kind::NoData});
+    // When the game has fallen silent its cars are still known, but no longer who of them has finished.
+    if (!focused || !link_.client()->heard().session) return tl::unexpected(TelemetryError{Kind::NoData});
 
     TelemetryData frame = frame_of(*focused);
     const broadcasting::Client& client = *link_.client();

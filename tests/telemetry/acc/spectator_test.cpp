@@ -280,6 +280,20 @@ TEST(AccSpectator, follows_the_camera_and_steers_it) {
     EXPECT_EQ(state.current_hud_page, "Blank");
 }
 
+TEST(AccSpectator, shows_no_cars_without_their_session) {
+    StandInGame game({.cars = 8, .laps = 3});
+    game.options.spectator_mode = true;
+    ASSERT_TRUE(game.connect());
+    game.after(20);
+    game.is_broadcasting = false;
+    EXPECT_TRUE(game.step(4)) << "a moment of silence ends nothing";
+    for (int second = 0; second < 4; ++second) {
+        const auto frame = game.step(1);
+        EXPECT_TRUE(!frame || frame->session.session_type);
+    }
+    EXPECT_FALSE(game.step(0.1));
+}
+
 TEST(AccSpectator, takes_the_games_order_when_it_joins_behind_the_flag) {
     StandInGame game({.cars = 20, .laps = 3});
     game.options.spectator_mode = true;
