@@ -5,6 +5,7 @@
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -21,7 +22,7 @@ struct WeatherStrategy::Outlook {
     Road road;
     RainToCome rain;
     float lap_s, stop_s, laps_left;  // `stop_s`: what it costs to change the tires
-    bool rains, slicks_pay;
+    bool rains, slicks_pay, wets_pay, is_shower;
 
     [[nodiscard]] float laps_until(float seconds) const { return seconds / lap_s; }
     // That the tires have to cope with from then on
@@ -47,6 +48,15 @@ bool makes_up_on_slicks(const Tick& tick, float stop_s) {
     return dry_laps * worn_wets_s > stop_s + std::min(in_new_rain_s, pit_loss_of(tick));
 }
 
+// Light rain that has gone in ten minutes, by the game's forecast: wets would cost him the way back to
+// slicks, too. Nobody waits on slicks for a flooded road to dry.
+bool is_shower(const telemetry::SessionContext& session) {
+    constexpr std::int32_t light = 2;
+    return session.rain_intensity && *session.rain_intensity <= light && session.rain_in_10min == 0
+           && session.rain_in_30min == 0 && !(session.track_grip > telemetry::wet_track_grip);
+}
+bool sits_out_shower(const Tick& tick) { return is_shower(tick.frame.session) && tyre_change_of(tick) > 0; }
+
 bool pays_for_laps(float wet_laps, const Tick& tick) {
     return wet_laps * slicks_in_the_wet_s > tyre_change_of(tick);
 }
@@ -59,7 +69,9 @@ bool pays_from_this_lap(const Tick& tick) {
 
 bool pays_to_fit_slicks(const Tick& tick) { return makes_up_on_slicks(tick, tyre_change_of(tick)); }
 
-bool pays_to_fit_wets(const Tick& tick) { return !tick.laps_to_go || pays_for_laps(*tick.laps_to_go, tick); }
+bool pays_to_fit_wets(const Tick& tick) {
+    return !sits_out_shower(tick) && (!tick.laps_to_go || pays_for_laps(*tick.laps_to_go, tick));
+}
 
 Tyre tyres_to_fit(const Tick& tick) {
     if (!has_wrong_tyres(tick.frame)) return Tyre::unknown;
@@ -96,7 +108,9 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
                           .stop_s = tyre_change_of(tick),
                           .laps_left = tick.laps_to_go.value_or(0),
                           .rains = tick.frame.session.rain() == telemetry::Rain::falls,
-                          .slicks_pay = pays_to_fit_slicks(tick)};
+                          .slicks_pay = pays_to_fit_slicks(tick),
+                          .wets_pay = pays_to_fit_wets(tick),
+                          .is_shower = sits_out_shower(tick)};
     if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
     const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
     constexpr float worth_a_word = 5;  // laps
@@ -131,8 +145,10 @@ coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
 std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) const {
     const auto cost_from = [&](float seconds) { return outlook.laps_from(seconds) * slicks_in_the_wet_s; };
     const float rain_s = outlook.rain.rain_in_s, heavy_rain_s = outlook.rain.heavy_rain_in_s;
-    if (outlook.road == Road::wet && outlook.stop_s < cost_from(0))
+    if (outlook.road == Road::wet && outlook.wets_pay)
         return Decision{Advice::pit_now, "weather.wet_on_drys_pit_now"};
+    if (outlook.road == Road::wet && outlook.is_shower && outlook.rains)
+        return Decision{Advice::stay_out, "weather.light_rain_stay_out"};
     const bool may_stay_out = outlook.stop_s > 0;
     if (rain_s > soon_s) {
         const bool race_ends_first =

@@ -166,6 +166,26 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
     }
 }
 
+TEST_F(Weather, a_light_shower_that_passes_is_sat_out_on_slicks) {
+    tick.race = true;
+    tick.laps_to_go = 15;
+    session.track_grip_is_surface = true;
+    const auto hear_on = [&](std::int32_t grip, std::int32_t rain, std::int32_t rain_in_30min) {
+        session.track_grip = grip;
+        session.rain_intensity = rain;
+        session.rain_in_10min = 0;
+        session.rain_in_30min = rain_in_30min;
+        WeatherStrategy strategy;
+        forecast = {};
+        return hear_strategy(strategy);
+    };
+    constexpr std::int32_t wet = 5, flooded = 6, light = 2, medium = 3;
+    EXPECT_THAT(hear_on(wet, light, 0), ElementsAre("weather.light_rain_stay_out"));
+    EXPECT_THAT(hear_on(wet, light, light), ElementsAre("weather.wet_on_drys_pit_now"));
+    EXPECT_THAT(hear_on(wet, medium, 0), ElementsAre("weather.wet_on_drys_pit_now"));
+    EXPECT_THAT(hear_on(flooded, light, 0), ElementsAre("weather.wet_on_drys_pit_now"));
+}
+
 TEST_F(Weather, other_tyres_cost_nothing_at_a_stop_that_is_due_anyway) {
     tick.race = true;
     tick.pace = 100;
