@@ -19,14 +19,14 @@ constexpr std::int32_t now = 14, race_laps = 30;  // of 100 s and 3 l
 
 // The lap at whose end the sentence wants him in the pits; 0: none. Nothing: it speaks of something else.
 std::optional<std::int32_t> lap_told(const std::string& text) {
-    static const std::regex this_lap("[Bb]ox this lap|[Bb]ox now|pit this lap|pit immediately"),
+    static const std::regex this_lap("[Bb]ox this lap|Come in|[Bb]ox now|pit this lap|pit immediately"),
         closed("[Ll]ane (is )?closed"), named("lap:? (?:\\d+ to )?(\\d+)"),
         counted(
             "open for (\\d+) more laps|closing, (\\d+) laps left|within (\\d+) laps|gone\\. (\\d+) laps "
             "left"),
         no_stop(
             "[Nn]o stop|[Nn]o pit stop|don't need to stop|lasts to the end|[Ll]ast lap|[Ss]tay out|Save |"
-            "has closed|tight to the flag");
+            "has closed|tight to the flag|Nurse it home");
     std::smatch found;
     if (std::regex_search(text, this_lap)) return now;
     if (std::regex_search(text, closed)) return now + 1;
@@ -87,6 +87,11 @@ struct Race : TickMaker {
     void rains() {
         frame.session.wetness = 0.8F;
         frame.session.rain_level = 0.5F;
+    }
+    void needs_repair(float laps) {
+        has_to_go(laps);
+        frame.fuel = 100;
+        frame.suspension_damage = {1, 1, 0.2F, 0};  // 66 s
     }
     void stint_ends_in(std::int32_t seconds) {
         frame.session.total_race_laps.reset();
@@ -185,6 +190,30 @@ const Situation situations[] = {
          race.has_to_go(3.9F);
      },
      0},
+    {"... or the shower passes soon",
+     [](Race& race) {
+         race.rains();
+         race.frame.session.rain_level = 0.2F;
+         race.frame.session.rain_intensity = 2;
+         race.frame.session.rain_in_10min = race.frame.session.rain_in_30min = 0;
+     },
+     0},
+    {"a long repair is won back", [](Race& race) { race.needs_repair(23); }, 14},
+    {"... or is not", [](Race& race) { race.needs_repair(7); }, 0},
+    {"... but he has to come in anyway",
+     [](Race& race) {
+         race.owes_stop(9, 18);
+         race.needs_repair(16.9F);
+     },
+     14},
+    {"the front wing is broken, with the mandatory stop to come",
+     [](Race& race) {
+         race.tick.game = names::GameKind::F1;
+         race.owes_stop(9, 18);
+         race.frame.lost_part = 1;
+         race.frame.car_damage_front = race.frame.car_damage_left = 0.8F;
+     },
+     14},
     {"he has a drive-through to serve",
      [](Race& race) { race.frame.penalty = telemetry::Penalty::drive_through; }, 14},
     {"it is the last lap, with too little fuel and a penalty",

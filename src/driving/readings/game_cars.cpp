@@ -33,7 +33,8 @@ constexpr std::array<std::pair<GameKind, GameCars>, 6> games{{
     {GameKind::AC, {.takes_usual_pressure = [](CarClass car) { return car == CarClass::gt3; }}},
     {GameKind::ACEvo, {.brakes = with_rear(early_rear)}},
     {GameKind::LMU, {.brakes = with_rear(usual_brakes.front)}},
-    {GameKind::F1, {.brakes = std::nullopt, .have_intermediates = true}},
+    {GameKind::F1,
+     {.brakes = std::nullopt, .have_intermediates = true, .front_wing_is_changed_with_tyres = true}},
     {GameKind::AMS2, {.takes_usual_pressure = is_gt}},
 }};
 

@@ -22,8 +22,9 @@ struct GameCars {
         GripRange gt3, gt4, rain;
     };
     std::optional<GtTyres> gt_tyres = {};
-    bool have_intermediates = false;    // tires for light rain
-    bool repair_time_is_known = false;  // it is `repair_seconds`
+    bool have_intermediates = false;                // tires for light rain
+    bool repair_time_is_known = false;              // it is `repair_seconds`
+    bool front_wing_is_changed_with_tyres = false;  // the damage of the sides is that of its halves
 };
 [[nodiscard]] const GameCars& cars_of(names::GameKind game);
 

@@ -123,7 +123,11 @@ void Incidents::look_at_damage(const Tick& tick) {
             incident(damage_key(what, damage), severity(damage) == 2 ? Priority::high : Priority::medium));
         waiting_.back().trigger = Trigger::risk_damage;
     };
-    if (is_worse(front_damage_, front))
+    const bool front_is_worse = is_worse(front_damage_, front);
+    const bool needs_front_wing = Risk::calls_in_for_front_wing(tick);
+    if (!std::exchange(needs_front_wing_, needs_front_wing) && needs_front_wing)
+        waiting_.push_back(incident("incident.front_wing_box", Priority::critical));
+    else if (front_is_worse)
         tell("aero", front);
     else if (is_worse(suspension_damage_, suspension))
         tell("susp", suspension);

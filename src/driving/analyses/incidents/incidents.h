@@ -47,6 +47,7 @@ private:
     std::optional<double> left_road_at_;
     double told_contact_ = -1;
     float front_damage_ = 0, suspension_damage_ = 0;  // that the driver has been told of
+    bool needs_front_wing_ = false;
     telemetry::Repairs repairs_ = telemetry::Repairs::none;
 };
 

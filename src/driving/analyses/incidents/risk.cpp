@@ -2,9 +2,11 @@
 
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/readings/damage.h"
 #include "driving/readings/game_cars.h"
 #include "driving/readings/wheel_readings.h"
+#include "driving/reference/references.h"
 
 #include <fmt/core.h>
 
@@ -39,9 +41,17 @@ std::optional<CoachingMessage> tyre_line(const Tick& tick) {
     return std::nullopt;
 }
 
-constexpr float repair_that_pays = 60;  // s; so much damage costs more than the stop
+constexpr float critical_repair = 60;  // s
 // There a repair costs more than the damage does.
 bool is_near_flag(const Tick& tick) { return tick.laps_to_go > 0.0F && tick.laps_to_go <= 5.0F; }
+
+// Whether he wins back on the road what he loses in the pits
+bool repair_pays(float repair_s, const Tick& tick) {
+    if (!(tick.laps_to_go > 0.0F)) return true;
+    const float lost_per_lap_s = repair_s / 12;  // a guess: no game tells it
+    const float way_s = mandatory_stop(tick) ? 0 : tick.references.pit_loss.value_or(50);
+    return std::ceil(*tick.laps_to_go) * lost_per_lap_s > repair_s + way_s;
+}
 
 }
 
@@ -57,8 +67,17 @@ bool Risk::leaves_lost_laps(const Tick& tick) {
 
 bool Risk::calls_in_for_repairs(const Tick& tick) {
     if (tick.frame.repairs == telemetry::Repairs::required) return true;
-    return cars_of(tick.game).repair_time_is_known && !is_near_flag(tick)
-           && repair_seconds(tick.frame) >= repair_that_pays;
+    if (calls_in_for_front_wing(tick)) return true;
+    const float repair_s = repair_seconds(tick.frame);
+    return cars_of(tick.game).repair_time_is_known && repair_s >= critical_repair
+           && repair_pays(repair_s, tick);
+}
+
+bool Risk::calls_in_for_front_wing(const Tick& tick) {
+    const telemetry::TelemetryData& frame = tick.frame;
+    const float worst_side = std::max(frame.car_damage_left, frame.car_damage_right);
+    return cars_of(tick.game).front_wing_is_changed_with_tyres && tick.race
+           && severity(body_damage(worst_side, frame)) == 2 && mandatory_stop(tick);
 }
 
 void Risk::judge(const Tick& tick, Lines& lines) {
@@ -100,9 +119,9 @@ Risk::Line Risk::damage_line(const Tick& tick) {
         return is_near_flag(tick) ? std::nullopt  // nobody comes in for that any more
                                   : Line(tell("risk.damage_moderate", {repair}, Priority::low));
 
-    const bool is_critical = damage >= repair_that_pays;
+    const bool is_critical = damage >= critical_repair;
     const Priority priority = is_critical ? Priority::high : Priority::medium;
-    if (is_near_flag(tick))
+    if (is_critical ? !repair_pays(damage, tick) : is_near_flag(tick))
         return tell(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
                     {{"laps", std::max(whole_laps(*tick.laps_to_go), 1)}}, priority);
     return tell(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority);

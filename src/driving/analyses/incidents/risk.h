@@ -19,6 +19,8 @@ struct Risk {
     [[nodiscard]] static bool leaves_lost_laps(const Tick& tick);
     // The damage costs more than the stop does, or the game asks for it.
     [[nodiscard]] static bool calls_in_for_repairs(const Tick& tick);
+    // He has to come in anyway, and loses time on every lap until he does.
+    [[nodiscard]] static bool calls_in_for_front_wing(const Tick& tick);
     static constexpr std::string_view topic = "level6_risk_assessment";
 
 private:

@@ -148,7 +148,8 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
     using Stage = MandatoryStop::Stage;
     if (!stop || stop->stage <= told_stage_) return std::nullopt;
     const bool is_last = stop->stage == Stage::last_lap, is_open = stop->stage == Stage::open;
-    if (!is_last && (!pause_.is_due(tick.now) || tick.end_is_guessed)) return std::nullopt;
+    const bool comes_in_now = is_called_in(tick) || Risk::calls_in_for_repairs(tick);
+    if (!is_last && (!pause_.is_due(tick.now) || tick.end_is_guessed || comes_in_now)) return std::nullopt;
     const bool was_open = std::exchange(told_stage_, stop->stage) == Stage::open;
     const std::int32_t lap = tick.frame.lap_number, told_lap = std::exchange(told_stage_lap_, lap);
     if (was_open && !is_last && lap <= told_lap + 1) return std::nullopt;  // he has just heard how many laps

@@ -95,6 +95,20 @@ TEST_F(AfterIncident, few_words_in_a_bad_race) {
     EXPECT_EQ(drive(5), Keys{"incident.penalty_time"});
 }
 
+TEST_F(AfterIncident, a_new_front_wing_is_fitted_at_the_stop_that_he_owes) {
+    tick.game = names::GameKind::F1;
+    frame.lost_part = 1;
+    frame.session.total_race_laps = 19;
+    frame.session.missing_mandatory_pits = 1;
+    tick.laps_driven = 6.5F;
+    EXPECT_EQ(drive(5), Keys{});
+    frame.car_damage_left = 0.8F;
+    frame.car_damage_front = 0.4F;
+    EXPECT_EQ(drive(20), Keys{"incident.front_wing_box"});
+    frame.session.missing_mandatory_pits = 0;
+    EXPECT_EQ(drive(20), Keys{}) << "he drives on with it";
+}
+
 TEST_F(AfterIncident, one_contact_one_line) {
     config.levels["6"].categories["level6_risk_assessment"] = config.levels["6"].enabled = true;
     tick.contact = Contact{.at = 1, .damage = 1.5F, .magnitude = 3};

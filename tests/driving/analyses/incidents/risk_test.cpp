@@ -54,9 +54,9 @@ TEST_F(RaceRisk, a_hit_and_its_damage) {
     wait(20);
     EXPECT_EQ(hear(analysis), Keys{}) << "the driver knows";
     frame.car_damage_front = 100;
-    tick.laps_to_go = 2.4F;
+    tick.laps_to_go = 6.4F;
     EXPECT_EQ(hear(analysis), Keys{"risk.damage_critical_laps"});
-    EXPECT_EQ(text(), "Heavy damage, 3 laps to go. Nurse it home.");
+    EXPECT_EQ(text(), "Heavy damage, 7 laps to go. Nurse it home.");
 }
 
 TEST_F(RaceRisk, damage_that_was_refused_is_told_when_a_lesser_one_is_taken_late) {
