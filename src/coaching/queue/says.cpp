@@ -157,6 +157,7 @@ constexpr std::array rows{
     Says{"fuel.critical_splash_lap", must_stop | stop_lap, save_fuel},
     Says{"fuel.energy_splash", must_stop | stop_lap, save_fuel},
     Says{"fuel.critical_splash", must_stop, save_fuel},
+    Says{"fuel.short_start", must_stop, save_fuel},
     Says{"radio.strat.fuel_cannot_finish", must_stop, save_fuel},
     Says{"radio.strat.energy_cannot_finish", must_stop, save_fuel},
     Says{"fuel.marginal", fuel_to_save, save_fuel},

@@ -3,6 +3,7 @@
 #include "base/texts.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio.h"
+#include "driving/analyses/strategy/decide_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/weather_strategy.h"
@@ -58,6 +59,7 @@ bool FuelLevel::matters(const Tick& tick) {
 
 void FuelLevel::judge(const Tick& tick, Lines& lines) {
     if (!tick.frame.fuel.is_told()) return judge_without_litres(tick, lines);
+    judge_start(tick, lines);
     const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
     if (!reach || reach->laps >= 3) return told_below_.reset();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
@@ -95,6 +97,18 @@ void FuelLevel::judge(const Tick& tick, Lines& lines) {
     low.reason = tick.texts.translate(energy ? "reason.fuel.energy_plan_pit" : "reason.fuel.plan_pit",
                                       {rate(tick, *reach)});
     lines.add(std::move(low), [below](FuelLevel& self) { self.told_below_ = below; });
+}
+
+// On the grid some games still let him load another setup; later he can at least plan the stop. He may have
+// come with what was in the tank for qualifying.
+void FuelLevel::judge_start(const Tick& tick, Lines& lines) {
+    constexpr std::int32_t last_lap = 2;
+    const bool has_time = tick.frame.speed < 5 || !is_race_under_way(tick) || is_place_worth_a_word(tick);
+    if (told_short_start_ || tick.is_settling || tick.frame.lap_number > last_lap || !has_time
+        || !starts_short_of_fuel(tick) || !start_line_.start_if_due(tick.now))
+        return;
+    lines.add({.key = "fuel.short_start", .priority = Priority::high, .expiry_s = 20},
+              [](FuelLevel& self) { self.told_short_start_ = true; });
 }
 
 // Nobody is called in by it: in Formula 1 there is no fuel to be had, and Forza Motorsport does not say how

@@ -172,6 +172,35 @@ TEST_F(FuelLines, in_formula_1_he_saves_what_is_missing_and_is_never_called_in) 
     EXPECT_EQ(drive(20, 0.2F), Keys{"fuel.final_lap_tight"}) << "the last lap";
 }
 
+TEST_F(FuelLines, who_starts_with_too_little_and_plans_no_stop_hears_it_once) {
+    telemetry::SessionContext grid = frame.session, owes = grid, opens_late = grid;
+    grid.session_phase = telemetry::session_phase::pre_formation;
+    owes.missing_mandatory_pits = opens_late.missing_mandatory_pits = 1;
+    opens_late.pit_window_start_lap = 8;
+    opens_late.pit_window_end_lap = 14;
+    const std::tuple<const char*, telemetry::SessionContext, float, float, bool> cases[] = {
+        {"what he had for qualifying", grid, 15, 20, true},
+        {"enough", grid, 63, 20, false},
+        {"what is missing can be saved", grid, 48, 20, false},
+        {"light, for the stop that the rules want", owes, 30, 20, false},
+        {"... and dry before its window opens", opens_late, 15, 20, true},
+        {"light, for one of the stops that it takes anyway", grid, 60, 50, false},
+        {"one more than it takes", grid, 15, 79, true},
+    };
+    for (const auto& [what, session, fuel, laps, is_told] : cases) {
+        analysis = {};
+        wait(60);
+        at_lap(1, fuel);
+        frame.session = session;
+        frame.speed = 0;
+        frame.fuel_estimated_laps = fuel / 3;
+        tick.laps_to_go = laps;
+        EXPECT_EQ(hear(analysis), is_told ? Keys{"fuel.short_start"} : Keys{}) << what;
+        wait(60);
+        EXPECT_EQ(hear(analysis), Keys{}) << what;
+    }
+}
+
 // As in Forza Motorsport
 TEST_F(FuelLines, a_share_of_the_tank_in_a_race_of_unknown_length) {
     frame.session = {};
