@@ -103,6 +103,20 @@ TEST_F(SetupEngineer, who_drives_out_at_once_hears_of_his_file_on_the_out_lap) {
     EXPECT_EQ(times_heard("Load the Corvex setup"), 1) << "once is enough";
 }
 
+// The garage is open until the formation lap, and he may still have what he loaded for qualifying.
+TEST_F(SetupEngineer, names_the_file_of_a_race_while_it_can_still_be_loaded) {
+    enter(session_type::race);
+    frame.is_in_pit = frame.is_in_pit_lane = false;
+    before_tick = [this] { frame.current_lap_time_ms = 0; };
+    run(20s);
+    before_tick = [] {};
+    EXPECT_EQ(times_heard("Load the Corvex race setup before the start"), 1);
+    leave_pits();
+    run(60s);
+    come_in();
+    EXPECT_EQ(times_heard("Load the Corvex"), 1) << "at a stop he can load none";
+}
+
 TEST_F(SetupEngineer, follows_the_rain_but_not_in_a_race) {
     join();
     frame.session.rain_intensity = 3;

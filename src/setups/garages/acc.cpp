@@ -150,6 +150,7 @@ constinit const Garage garage{
     .has_usual_tyres = true,
     .knows_ranges = true,
     .files_pit_strategy = true,
+    .is_open_on_grid = true,
     .had_early_names = true,
 };
 

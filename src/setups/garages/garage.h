@@ -92,6 +92,7 @@ struct Garage {
     bool has_fixed_setups = false;    // sessions in which the driver can load none
     // It sends nothing from the race's garage: the file has to lie there by then.
     bool is_silent_before_race = false;
+    bool is_open_on_grid = false;  // until the formation lap; the car already stands there
     bool stands_at_rest = true;    // on the grid, its springs hold the car alone
     bool had_early_names = false;  // of our files, in any letter case: "corvex_race_wet"
     PreloadMoves preload = {};

@@ -22,6 +22,8 @@ LiveCar live_car(const telemetry::TelemetryData& frame) {
             .brake_bias = or_zero(frame.brake_bias.if_told()),
             .in_pits = in_pits,
             .is_parked = frame.is_in_pit && frame.speed < 1,  // not in a queue in the pit lane
+            .is_on_grid = frame.session.is_race() && !in_pits && frame.speed < 1 && frame.lap_number <= 1
+                          && frame.current_lap_time_ms <= 0,
             .is_driving = !in_pits && frame.speed > 5};
 }
 

@@ -26,6 +26,7 @@ struct LiveCar {
     float brake_bias = 0;
     bool in_pits = false;        // or in the pit lane
     bool is_parked = false;      // in its box
+    bool is_on_grid = false;     // waiting for the race
     bool is_driving = false;     // out on the track
     bool has_just_left = false;  // the pits, and is on the track
 

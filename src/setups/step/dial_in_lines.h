@@ -24,8 +24,10 @@ struct HeldLine {
     bool is_for_box = false;
     // ... but who left before he could hear it would drive a whole run without knowing.
     bool is_for_out_lap = false;
+    bool is_for_grid = false;  // from the formation lap on it is too late
 
     [[nodiscard]] bool is_timely(const LiveCar& car) const {
+        if (is_for_grid) return car.is_on_grid;
         if (is_for_box) return car.is_parked || (is_for_out_lap && car.has_just_left);
         return targets.empty() || car.is_driving;
     }

@@ -66,10 +66,17 @@ std::optional<HeldLine> line_for(StepState& state, const ExportOrder& order,
 void announce_file(StepState& state, const ExportOrder& order, const Exported& exported) {
     SessionState& session = state.session;
     state.car->baseline_is_fresh = true;
-    // On the grid, and at a stop of the race, he can load none.
+    const bool is_on_grid = order.live.is_on_grid && garage_or_none(order.seat.game).is_open_on_grid;
+    // On most games' grids, and at a stop of the race, he can load none.
     const bool is_too_late =
         order.variant.session == SessionKind::race && (!order.live.in_pits || order.lap_number > 1);
-    if (session.announced_files.insert(*exported.path).second && !is_too_late) {
+    const bool is_new = session.announced_files.insert(*exported.path).second;
+    if (is_new && is_on_grid) {
+        session.lines.hold(
+            {.line = engineers_line("session.setup_ready_grid", Priority::high, Trigger::formation),
+             .is_owed = true,
+             .is_for_grid = true});
+    } else if (is_new && !is_too_late) {
         const PressureOutcome pressures = exported.pressures;
         const std::string_view key = pressures == PressureOutcome::plain ? "session.setup_ready_pits"
                                      : pressures == PressureOutcome::capped
