@@ -67,8 +67,12 @@ Result<BroadcastingSync> sync_acc_broadcasting(const std::filesystem::path& docu
         if (create) TRY(create_file(place, {ours.acc_broadcasting_port, ours.acc_broadcasting_password, ""}));
         return BroadcastingSync{.found = create, .port = ours.acc_broadcasting_port, .file = place.string()};
     }
-    const auto file = platform::read_acc_json_text(*path).and_then(from_json<BroadcastingFile>);
+    auto file = platform::read_acc_json_text(*path).and_then(from_json<BroadcastingFile>);
     if (!file) return BroadcastingSync{.found = true, .is_readable = false, .file = path->string()};
+    if (create && file->port == 0) {  // switched off, which is how the game may come
+        file->port = ours.acc_broadcasting_port;
+        TRY(platform::replace_acc_json_text(*path, to_json(*file)));
+    }
     const bool is_news =
         file->port != ours.acc_broadcasting_port || file->password != ours.acc_broadcasting_password;
     if (file->port != 0 && is_news)

@@ -2,8 +2,10 @@
 
 #include "base/byte_order_mark.h"
 #include "base/text.h"
+#include "base/unicode.h"
 #include "base/utf16.h"
 #include "platform/read_file.h"
+#include "platform/replace_file.h"
 
 namespace platform {
 namespace {
@@ -39,12 +41,34 @@ Result<std::string> from_utf16(std::string_view bytes, std::string_view order) {
     return utf8_from_utf16(units);
 }
 
-// Without a mark, UTF-16 shows in the zero byte of its first character.
-Result<std::string> from_unmarked_utf16(std::string_view bytes) {
+// Without a mark, UTF-16 shows in the zero byte of its first character. Empty: it is none.
+std::string_view unmarked_order(std::string_view bytes) {
     const auto is_printable = [](char c) { return c >= ' ' && c <= '~'; };
-    if (bytes.size() >= 2 && is_printable(bytes[0]) && bytes[1] == 0) return from_utf16(bytes, "LE");
-    if (bytes.size() >= 2 && bytes[0] == 0 && is_printable(bytes[1])) return from_utf16(bytes, "BE");
-    return fail("no UTF-16");
+    if (bytes.size() >= 2 && is_printable(bytes[0]) && bytes[1] == 0) return "LE";
+    if (bytes.size() >= 2 && bytes[0] == 0 && is_printable(bytes[1])) return "BE";
+    return {};
+}
+
+Result<std::string> from_unmarked_utf16(std::string_view bytes) {
+    const std::string_view order = unmarked_order(bytes);
+    return order.empty() ? fail("no UTF-16") : from_utf16(bytes, order);
+}
+
+std::string to_utf16(std::string_view text, std::string_view order) {
+    std::string bytes;
+    const auto append = [&](char32_t unit) {
+        const char low = static_cast<char>(unit & 0xFF), high = static_cast<char>(unit >> 8 & 0xFF);
+        bytes += order == "LE" ? std::string{low, high} : std::string{high, low};
+    };
+    for (const char32_t letter : code_points(text)) {
+        if (letter < 0x10000) {
+            append(letter);
+        } else {
+            append(0xD800 + ((letter - 0x10000) >> 10));
+            append(0xDC00 + ((letter - 0x10000) & 0x3FF));
+        }
+    }
+    return bytes;
 }
 
 }
@@ -68,6 +92,14 @@ Result<std::string> read_acc_json_text(const Path& path) {
     auto text = from_utf8(bytes);
     if (!text) return fail("Failed to read file: {}", text.error().text);
     return text;
+}
+
+Result<> replace_acc_json_text(const Path& path, std::string_view text) {
+    const std::string before = TRY(read_bytes(path));
+    if (before.starts_with("\xFF\xFE")) return replace_file(path, "\xFF\xFE" + to_utf16(text, "LE"));
+    if (before.starts_with("\xFE\xFF")) return replace_file(path, "\xFE\xFF" + to_utf16(text, "BE"));
+    const std::string_view order = unmarked_order(before);
+    return replace_file(path, order.empty() ? std::string(text) : to_utf16(text, order));
 }
 
 }

@@ -5,6 +5,7 @@
 #include "platform/replace_file.h"
 #include "settings/temporary_settings.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 namespace commands {
@@ -26,6 +27,14 @@ TEST(AccBroadcasting, the_file_is_read_and_only_made_on_request) {
     ASSERT_TRUE(platform::replace_file(file, utf16));
     EXPECT_EQ(sync(false).value().port, 9100);
     EXPECT_EQ(store->get()->telemetry.acc_broadcasting_password, "pit");
+
+    ASSERT_TRUE(platform::replace_file(
+        file, R"({"updListenerPort": 0, "connectionPassword": "", "commandPassword": "x"})"));
+    EXPECT_EQ(sync(false).value().port, 0);
+    EXPECT_EQ(sync(true).value().port, 9100);
+    EXPECT_EQ(sync(false).value().port, 9100);
+    EXPECT_EQ(store->get()->telemetry.acc_broadcasting_password, "");
+    EXPECT_THAT(platform::read_file(file).value(), testing::HasSubstr(R"("commandPassword":"x")"));
 
     ASSERT_TRUE(platform::replace_file(file, "no JSON"));
     EXPECT_FALSE(sync(true).value().is_readable);

@@ -1,6 +1,7 @@
 #include "platform/find_path.h"
 #include "platform/made_up_home.h"
 #include "platform/path_within.h"
+#include "platform/read_file.h"
 #include "platform/read_text.h"
 
 #include <gmock/gmock.h>
@@ -50,6 +51,18 @@ TEST_F(GameFiles, a_text_of_acc_is_read_in_any_of_its_encodings) {
         EXPECT_THAT(said(platform::read_acc_json_text(home / "file")), StartsWith(answer));
     }
     EXPECT_THAT(said(platform::read_acc_json_text("/dev/zero")), StartsWith("Failed to read file: "));
+}
+
+TEST_F(GameFiles, a_text_of_acc_keeps_its_encoding) {
+    for (const auto& [before, after] :
+         std::vector<std::pair<std::string, std::string>>{{"\xFF\xFE{\0"s, "\xFF\xFE\xF6\0\x3C\xD8\xC1\xDF"s},
+                                                          {"\xFE\xFF\0{"s, "\xFE\xFF\0\xF6\xD8\x3C\xDF\xC1"s},
+                                                          {"{\0"s, "\xF6\0\x3C\xD8\xC1\xDF"s},
+                                                          {"{}", "ö🏁"}}) {
+        write("file", before);
+        ASSERT_TRUE(platform::replace_acc_json_text(home / "file", "ö🏁"));
+        EXPECT_EQ(platform::read_file(home / "file").value(), after);
+    }
 }
 
 TEST_F(GameFiles, a_text_that_is_too_large_is_not_read) {
