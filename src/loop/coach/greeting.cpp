@@ -6,6 +6,7 @@
 #include "loop/coach/greeting_words.h"
 #include "names/track_identity.h"
 #include "settings/settings.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <random>
 
@@ -13,6 +14,22 @@ namespace loop {
 
 using coaching::MessageQueue;
 using telemetry::SessionKind;
+
+namespace {
+
+// He has others around him: he has come back to his race, or the voice has come late.
+bool races_already(const telemetry::TelemetryData& frame) {
+    constexpr float at_speed = 50;           // km/h
+    constexpr std::int32_t start_ms = 5000;  // he may have waited for the green flag to hear it
+    const auto phase = frame.session.session_phase;
+    const bool waits_for_green =
+        phase >= telemetry::session_phase::starting && phase < telemetry::session_phase::running;
+    return frame.session.is_race()
+           && (frame.lap_number > 1
+               || (!waits_for_green && frame.speed > at_speed && frame.current_lap_time_ms > start_ms));
+}
+
+}
 
 Greeting::Due Greeting::step(const Moment& moment, double now) {
     const telemetry::TelemetryData& frame = *moment.tick.frame;
@@ -65,8 +82,7 @@ coaching::SessionIntro::Outcome Greeting::say(MessageQueue& queue, const Moment&
         intro_.done_at = now;
         return coaching::SessionIntro::Outcome::already_done;
     };
-    // Who comes back to his race has somebody behind him.
-    if (frame.session.is_race() && frame.lap_number > 1) return without_intro();
+    if (races_already(frame)) return without_intro();
     greet(queue, moment, has_an_aim, now);
     // After a crash in the first corner he needs no introduction.
     const std::pair session{frame.session.kind(), frame.track};

@@ -66,6 +66,11 @@ TEST_F(Opening, introduces_him_once_to_a_race_that_begins_again_and_again) {
     set_type(telemetry::session_type::race);
     on_road.lap_number = 4;
     EXPECT_FALSE(says(100)) << "the program was closed, and the race went on";
+    on_road.lap_number = 1;
+    on_road.current_lap_time_ms = 35'000;
+    EXPECT_FALSE(says(1000)) << "the voice has come amid the first lap";
+    on_road.session.session_phase = telemetry::session_phase::formation_lap;
+    EXPECT_TRUE(says(2000));
 }
 
 TEST_F(Opening, is_late_for_who_stays_unknown_and_waits_for_the_voice) {
