@@ -30,6 +30,7 @@ enum class Trigger : std::uint8_t {
     session_warning,
     setup_auto_apply,
     setup_ready,
+    setup_ready_on_grid,
     tev_intro,
     tilt,
     tire_temp_hot,

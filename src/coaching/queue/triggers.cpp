@@ -46,6 +46,7 @@ constexpr std::array rows{
     TriggerRow{hot_oil, saves_energy},
     TriggerRow{setup_auto_apply, unlimited | setup_update},
     TriggerRow{setup_ready, setup_update | before_leaving},
+    TriggerRow{setup_ready_on_grid, until_start | before_leaving},
     TriggerRow{pressure_correction, unlimited},
 };
 constexpr TriggerRow ordinary;

@@ -28,7 +28,7 @@ enum class Trait : std::uint32_t {
     on_push_lap = 1 << 16,       // not even a flying lap in qualifying is too dear for it
     saves_energy = 1 << 17,      // asks the driver to; for two minutes coasting is no fault
     saves_fuel = 1 << 18,        // ... and here it is none until he has stopped, or the fuel lasts
-    before_leaving = 1 << 19,    // he can follow it until he leaves the box: only the greeting goes first
+    before_leaving = 1 << 19,    // he can follow it until he drives off: only the greeting goes first
 };
 constexpr Trait operator|(Trait a, Trait b) {
     return static_cast<Trait>(static_cast<std::uint32_t>(a) | static_cast<std::uint32_t>(b));

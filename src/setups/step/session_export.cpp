@@ -73,7 +73,7 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
     const bool is_new = session.announced_files.insert(*exported.path).second;
     if (is_new && is_on_grid) {
         session.lines.hold(
-            {.line = engineers_line("session.setup_ready_grid", Priority::high, Trigger::formation),
+            {.line = engineers_line("session.setup_ready_grid", Priority::high, Trigger::setup_ready_on_grid),
              .is_owed = true,
              .is_for_grid = true});
     } else if (is_new && !is_too_late) {
