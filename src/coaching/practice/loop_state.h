@@ -30,8 +30,8 @@ struct LoopLap {
 struct LoopRun {
     std::optional<TelemetryPoint> last_point;
     std::int32_t lap_number = 0;
-    bool was_last_lap = false;         // at the last point
-    std::optional<double> held_up_at;  // the last time, by the game's clock
+    bool was_last_lap = false;          // at the last point
+    std::optional<double> hindered_at;  // the last time, by the game's clock
     LoopLap lap;
     std::map<std::uint64_t, std::vector<CoachingMessage>>
         finished_results;                        // until their last corner is judged

@@ -47,20 +47,20 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
     const LoopLap& lap = loop.run.lap;
     const bool is_whole = covers(lap.trace, corner.segment);
     const BoundaryTimes times = segment_boundary_times(corner.segment, lap.trace);
-    const bool was_held_up = loop.run.held_up_at >= times.start_s;
-    if (is_whole && !lap.no_feedback && !was_held_up) {
+    const bool was_hindered = loop.run.hindered_at >= times.start_s;
+    if (is_whole && !lap.no_feedback && !was_hindered) {
         const auto onset =
             segment_window_build(tick.timer.samples(), corner.segment, times.start_s, times.end_s)
                 .brake_onset;
         keep_last(3, corner.onsets_m, onset ? std::optional(onset->distance_m) : std::nullopt);
     }
-    if (is_whole && !lap.untimed && !was_held_up && !lap.is_easy && times.seconds() > 0) {
+    if (is_whole && !lap.untimed && !was_hindered && !lap.is_easy && times.seconds() > 0) {
         corner.note_timed_pass(times.seconds());
         corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active,
                             tick.frame.throttle <= accelerating};
     } else {
         corner.note_untimed_pass();  // the lesson goes on as it was
-        if (was_held_up) corner.withdraw_heard_lap(loop.lap_epoch);
+        if (was_hindered) corner.withdraw_heard_lap(loop.lap_epoch);
     }
     loop.replan = true;
 }

@@ -269,7 +269,8 @@ void SegmentLoop::step(const LoopTick& tick) {
     loop.run.last_point = here;
     loop.run.lap_number = tick.frame.lap_number;
     loop.run.was_last_lap = tick.last_lap;
-    if (is_held_up(tick) || tick.frame.is_below_cornering_speed()) loop.run.held_up_at = here.time_s;
+    if (is_held_up(tick) || tick.hindered || tick.frame.is_below_cornering_speed())
+        loop.run.hindered_at = here.time_s;
     if (in_pits(tick) && !loop.run.lap.no_feedback) forget_lap(loop);
     // That shows only some straights into the lap, with corners judged already.
     if (tick.takes_it_easy && !std::exchange(loop.run.lap.is_easy, true)) forget_lap(loop);

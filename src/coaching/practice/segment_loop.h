@@ -43,6 +43,7 @@ struct LoopTick {
 
     bool loop_active = false;  // it may speak
     bool held_up = false;      // by a car close ahead
+    bool hindered = false;     // by a flag, or beside the road: this pass is compared with none
     bool qualifying = false;
     bool qualifying_lap = false;  // ... on a flying lap, be it an easy one: how it went is told afterwards
     bool out_lap_phase = false;   // not yet on a timed lap

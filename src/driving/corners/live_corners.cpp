@@ -81,8 +81,8 @@ void follow_corners(DrivenCorners& corners, Tick& tick) {
     tick.corner_scores = &corners.scores;
     tick.in_corner = tracks::active_corner_at(tick.corners->corners, tick.frame.distance);
     // Half a pass would be one with its speed on the way in.
-    const bool drives_freely =
-        tick.analysis_enabled && !tick.close_battle && !tick.in_pits && !tick.takes_it_easy;
+    const bool drives_freely = tick.analysis_enabled && !tick.close_battle && !tick.in_pits
+                               && !tick.takes_it_easy && tick.hindrance == Hindrance::none;
     if (!drives_freely) return corners.under_way.clear();
     sample_corners(corners, tick);
     const auto left = std::ranges::find_if(

@@ -231,8 +231,10 @@ void SegmentFeed::coach(const Tick& tick, coaching::MessageQueue& queue) {
                        .queue = queue,
                        .now = tick.now,
                        .loop_active = is_out && tick.coaching.enabled && is_known_car(tick.frame.car)
-                                      && !tick.close_battle && tick.throttle_level <= 3,
+                                      && !tick.close_battle && tick.throttle_level <= 3
+                                      && tick.hindrance != Hindrance::yellow_flag,
                        .held_up = tick.held_up,
+                       .hindered = tick.is_disturbed(),
                        .qualifying = tick.qualifying,
                        .qualifying_lap = tick.qualifying && tick.phase == LapPhase::HotLap,
                        .out_lap_phase = tick.phase == LapPhase::PreSession || tick.phase == LapPhase::OutLap

@@ -75,7 +75,9 @@ namespace {
 
 bool is_on_flying_lap(const Tick& tick) { return tick.analysis_enabled && !tick.in_pits; }
 
-bool is_driving_freely(const Tick& tick) { return is_on_flying_lap(tick) && !tick.close_battle; }
+bool is_driving_freely(const Tick& tick) {
+    return is_on_flying_lap(tick) && !tick.close_battle && !tick.is_disturbed();
+}
 
 // What is risked in qualifying is the driver's own affair.
 bool is_practising(const Tick& tick) { return is_driving_freely(tick) && !tick.qualifying; }

@@ -10,6 +10,7 @@
 #include "driving/laps/unsaved_laps.h"
 #include "driving/readings/brake_key.h"
 #include "driving/readings/effort.h"
+#include "driving/readings/hindrance.h"
 #include "driving/readings/traffic_hold.h"
 #include "driving/reference/brake_pedal.h"
 #include "driving/reference/segment_feed.h"
@@ -103,6 +104,7 @@ struct DrivingState {
     CoachingThrottle throttle;
     Cooldown struggle_line{10};  // the queue may have no room for it just now
     TrafficHold traffic;
+    Hindrances hindrances;
     LiveContext context;
     SettleWindow settle;
     DriverHistory history;

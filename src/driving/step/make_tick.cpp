@@ -116,6 +116,7 @@ OwnCar follow_car(DrivingState& state, const TickFacts& facts) {
             .contact = impacts.last_contact(facts.now),
             .close_battle = is_in_battle(facts),
             .held_up = is_held_up,
+            .hindrance = state.hindrances.step(facts.frame, is_held_up, facts.now),
             .takes_it_easy = takes_it_easy(facts, is_held_up, state.track.effort),
             .brakes_by_key = state.connection.brake_key.step(facts.frame),
             .is_coached = state.segments.is_at_work()};

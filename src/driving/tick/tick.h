@@ -2,6 +2,7 @@
 #include "coaching/levels.h"
 #include "coaching/queue/modes.h"
 #include "coaching/segments/technique_log.h"
+#include "driving/readings/hindrance.h"
 #include "driving/readings/hot_pressures.h"
 #include "driving/readings/impacts.h"
 #include "driving/readings/pit_visits.h"
@@ -76,13 +77,19 @@ struct TickFacts {
 // What the driver's car has been through, and what it is in
 struct OwnCar {
     PitVisits own_pits;
-    bool has_just_hit = false;       // something, in the last three seconds
-    std::optional<Contact> contact;  // ... that has hurt the car, in the last ten
-    bool close_battle = false;       // somebody is less than 0.4 s away
-    bool held_up = false;            // by a car close ahead
-    bool takes_it_easy = false;      // home, to cool the tires, or behind a safety car
-    bool brakes_by_key = false;      // which is down or not: he drives with a keyboard, or with buttons
-    bool is_coached = false;         // a corner costs him time, and he is being told so
+    bool has_just_hit = false;              // something, in the last three seconds
+    std::optional<Contact> contact;         // ... that has hurt the car, in the last ten
+    bool close_battle = false;              // somebody is less than 0.4 s away
+    bool held_up = false;                   // by a car close ahead
+    Hindrance hindrance = Hindrance::none;  // why this moment tells nothing of how he drives
+    bool takes_it_easy = false;             // home, to cool the tires, or behind a safety car
+    bool brakes_by_key = false;  // which is down or not: he drives with a keyboard, or with buttons
+    bool is_coached = false;     // a corner costs him time, and he is being told so
+
+    // By more than a car ahead, behind which his hands and feet still tell something
+    [[nodiscard]] bool is_disturbed() const {
+        return hindrance == Hindrance::yellow_flag || hindrance == Hindrance::off_road;
+    }
 };
 
 // How the race stands for him, and how long it lasts
