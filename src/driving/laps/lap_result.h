@@ -37,6 +37,7 @@ struct LapNotes {
     bool is_valid = true;
     bool has_flashback = false;
     bool was_neutralized = false;              // for a while, by a real or a virtual safety car
+    bool was_hindered = false;                 // for a while: its time says nothing against the driver
     std::optional<std::int32_t> begins_at_ms;  // on the lap's clock
     database::LapConditions conditions;
     LapActivity activity;

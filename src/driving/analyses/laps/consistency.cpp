@@ -24,6 +24,12 @@ constexpr std::size_t fewest_times = 5;
 constexpr float uneven = 2, very_uneven = 3;        // percent
 constexpr float lap_margin = 8, sector_margin = 4;  // s
 
+// A missed gear, say: who drives all other laps alike knows how to.
+bool is_one_slip(std::vector<float> times) {
+    times.erase(std::ranges::max_element(times));
+    return spread_of(std::move(times)).deviation < even_laps_deviate;
+}
+
 }
 
 std::vector<float> lap_times_in_band(const std::vector<float>& times, float margin) {
@@ -109,7 +115,9 @@ std::vector<Consistency::Lap> Consistency::without_pace_of_runs(const std::vecto
     return level;
 }
 
-void Consistency::observe(const Tick& tick) { has_spun_ |= spin_.step(tick.frame, tick.now); }
+void Consistency::observe(const Tick& tick) {
+    has_spun_ |= spin_.step(tick.frame, tick.now) || tick.hindrance == Hindrance::off_road;
+}
 
 void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
@@ -124,6 +132,7 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
         even_laps = 0;
         return;
     }
+    if (lap.notes.was_hindered && !is_disturbed) return;
     run_ += is_disturbed;
     const auto [s1, s2, s3] = lap.sectors.value_or(std::array<double, 3>());
     laps_.push_back({.times = {static_cast<float>(lap.driven.lap_time), static_cast<float>(s1),
@@ -146,7 +155,8 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
         times = lap_times_in_band(times, margin);
         if (times.size() < fewest_times) return;
         const Spread spread = spread_of(times);
-        if (!(spread.deviation >= uneven) || !rest_[part].start_if_due(tick.now)) return;
+        if (!(spread.deviation >= uneven) || is_one_slip(times) || !rest_[part].start_if_due(tick.now))
+            return;
         if (!worst || spread.range > worst->spread.range) worst = Finding{what, spread};
     };
     look(0, "laptime", lap_margin);

@@ -50,6 +50,7 @@ void Flow::judge(const Tick& tick, Lines& lines) {
         state_ = State::none;
         return;
     }
+    if (lap.notes.was_hindered) return;  // he may still have it
     if (lap.driven.lap_time > 0)
         laps_.push_back({.time = static_cast<float>(lap.driven.lap_time),
                          .is_valid = lap.notes.is_valid,

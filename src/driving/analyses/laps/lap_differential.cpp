@@ -156,7 +156,8 @@ void LapDifferential::judge(const Tick& tick, Lines& lines) {
     const References& references = tick.references;
     const double time = lap.driven.lap_time;
     const bool is_new_best = lap.celebrated && lap.best_before && time < lap.best_before->best_lap_time;
-    if (tick.wet || !references.trace || !references.best || lap.exclusion || is_new_best || has_stood(lap))
+    if (tick.wet || !references.trace || !references.best || lap.exclusion || is_new_best || has_stood(lap)
+        || lap.notes.was_hindered)
         return;
     if (!rest_.is_due(tick.now, tick.cooldown_factor())) return;
     const auto trace = ReferenceTrace::build(lap.notes.frames, references.trace->length(), lap.row.id);

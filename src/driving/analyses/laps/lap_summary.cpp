@@ -93,7 +93,7 @@ void LapSummary::summarise_slower_lap(const Tick& tick, const SectorComparison& 
     const std::pair place(tick.track.key, weakest);
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
     if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word
-        && !by_sector.was_told_slow(weakest) && !told_.contains(place))
+        && !tick.lap->notes.was_hindered && !by_sector.was_told_slow(weakest) && !told_.contains(place))
         return lines.add(line("lap.weakest_sector", Priority::medium, 7,
                               {{"sector_num", std::to_string(weakest + 1)},
                                {"delta", seconds_phrase(sectors.loss(weakest))}}),

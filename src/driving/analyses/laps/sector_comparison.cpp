@@ -100,6 +100,8 @@ void SectorComparison::observe(const Tick& tick) {
     is_neutralized_ |= tick.frame.session.is_neutralized();
     const bool was_neutralized = is_neutralized_;
     if (tick.sector) is_neutralized_ = false;
+    is_hindered_ |= tick.hindrance != Hindrance::none;
+    if (tick.sector) was_hindered_ = std::exchange(is_hindered_, false);
 
     // In a race it is driven as fast as any: its times are shown, and compared with none.
     const bool is_out_lap = tick.phase == telemetry::LapPhase::OutLap, is_race = tick.frame.session.is_race();
@@ -209,6 +211,7 @@ SectorComparison::Line SectorComparison::judge_sector(const Tick& tick) {
                                .expiry_s = 4,
                                .category = "traffic_hold"};
     }
+    if (loss > 0 && was_hindered_) return std::nullopt;
     if (best && repeats_loss(sector.index, loss, threshold)) {
         log_info("[SECTOR] Escalating repeated S{} loss (streak {})", sector.index + 1, repeated);
         CoachingMessage line = sector.line("sector.recurring_loss", Priority::high);

@@ -45,6 +45,8 @@ private:
     std::map<std::pair<std::string, std::string>, int> times_told_slow_;  // by sector and size of the loss
     std::optional<Instant> held_up_since_;
     bool is_neutralized_ = false;      // the sector, for a while
+    bool is_hindered_ = false;         // ... too
+    bool was_hindered_ = false;        // the one that has just ended
     bool comes_from_out_lap_ = false;  // and no sector has ended since
     bool is_of_out_lap_ = false;       // the one that has just ended
     Cooldown traffic_line_{60};
