@@ -97,10 +97,11 @@ bool is_too_small(const LoopFocus& focus, const LoopTick& tick) {
 
 std::optional<int> gear_to_call(const LoopTick& tick, const CornerRecord& corner) {
     constexpr int highest_with_a_word = 8;
+    constexpr int habit = 2;  // passes: a gear that was missed once he knows of himself
     const auto gear = tick.timer.reference_of(corner.index)->observation.apex_gear;
-    const bool wanted =
-        tick.queue.segment_loop.settings.gear_call_every_corner
-        || (corner.in_another_gear && is_lesson(tick) && !corner.has_heard_enough({LoopAction::apex_gear}));
+    const bool wanted = tick.queue.segment_loop.settings.gear_call_every_corner
+                        || (corner.passes_in_another_gear >= habit && is_lesson(tick)
+                            && !corner.has_heard_enough({LoopAction::apex_gear}));
     if (!wanted || !gear || is_racing(tick) || tick.shifts_itself) return std::nullopt;
     const int shown = gearbox_of(tick).as_shown(*gear);
     return shown <= highest_with_a_word ? std::optional(shown) : std::nullopt;

@@ -33,7 +33,7 @@ struct CornerRecord {
     std::optional<OpenPass> open_pass;
     std::optional<std::uint64_t> excused_epoch;  // he braked too late for the corner before
     bool has_been_judged = false;
-    bool in_another_gear = false;
+    int passes_in_another_gear = 0;                 // one after another
     std::optional<GripShare> grip_share;            // of the last one
     bool had_less_grip = false;                     // ... than the best pass, as far as was known by then
     std::deque<std::optional<double>> time_window;  // five; none: not timed

@@ -256,7 +256,8 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     keep_last(3, corner.causes_lately, advice_of(corner.ranked_causes));
     const auto &gear = result.lap->observation.apex_gear,
                &best_gear = result.reference->observation.apex_gear;
-    corner.in_another_gear = gear && best_gear && gear != best_gear;
+    const bool is_another = gear && best_gear && gear != best_gear;
+    corner.passes_in_another_gear = is_another ? corner.passes_in_another_gear + 1 : 0;
     corner.has_been_judged = true;
     if (is_racing(tick)) offer_for_summary(loop, tick, corner, pass);
 
