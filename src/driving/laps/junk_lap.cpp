@@ -15,6 +15,16 @@ std::string_view how_it_was_driven(const LapSignals& lap) {
     return cruising ? "cruise" : "";
 }
 
+// He drove home, or let the tires cool. Beside the laps of the same day: a beginner is slower than his best
+// one, too, and in the rain everybody is.
+bool was_rolled_round(const LapFacts& lap) {
+    constexpr float share = 0.25F;  // that is noticed some straights into the lap
+    constexpr double slow = 1.1;
+    return !lap.is_race && !lap.is_wet && lap.signals && lap.session_best
+           && static_cast<float>(lap.easy_frames) > share * static_cast<float>(lap.signals->samples)
+           && lap.driven.lap_time > slow * *lap.session_best;
+}
+
 }
 
 std::optional<Exclusion> exclusion_of(const LapFacts& lap) {
@@ -34,6 +44,7 @@ std::optional<Exclusion> exclusion_of(const LapFacts& lap) {
         return Exclusion{"pace_vs_reference"};
     }
     if (driven.lap_time > 720) return Exclusion{"implausible_lap_time"};
+    if (was_rolled_round(lap)) return Exclusion{"cruise"};
     const std::string_view reason = lap.signals ? how_it_was_driven(*lap.signals) : "";
     return reason.empty() ? std::nullopt : std::optional(Exclusion{reason});
 }

@@ -14,9 +14,12 @@ struct LapFacts {
     bool is_race = false;
     bool has_flashback = false;
     bool was_neutralized = false;
+    bool is_wet = false;
+    std::uint32_t easy_frames = 0;  // of those in `signals`
     std::uint8_t pit_sectors = 0;
-    std::optional<double> best;  // s, of the driver on this track in this car
-    double reference = 0;        // s, the driver's pace in this session
+    std::optional<double> best;          // s, of the driver on this track in this car
+    double reference = 0;                // s, the driver's pace in this session
+    std::optional<double> session_best;  // s
     std::optional<LapSignals> signals;
 };
 

@@ -38,6 +38,7 @@ struct LapNotes {
     bool has_flashback = false;
     bool was_neutralized = false;              // for a while, by a real or a virtual safety car
     bool was_hindered = false;                 // for a while: its time says nothing against the driver
+    std::uint32_t easy_frames = 0;             // outside of races, home or to cool the tires
     std::optional<std::int32_t> begins_at_ms;  // on the lap's clock
     database::LapConditions conditions;
     LapActivity activity;

@@ -44,6 +44,7 @@ Result<> LapRows::open(std::int64_t session, float start_speed, const Tick& tick
 void LapRows::record_frame(const Tick& tick) const {
     lap.notes.add(tick.frame);
     lap.notes.was_hindered |= tick.hindrance != Hindrance::none;
+    lap.notes.easy_frames += tick.takes_it_easy && !tick.race;
     lap.notes.has_flashback |= tick.frame_tick.events.flashback;
     constexpr std::uint32_t every = 3;  // ticks
     if (tick.is_settling || tick.frame_tick.tick % every != 0 || tick.frame.is_empty()) return;

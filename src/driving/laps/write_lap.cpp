@@ -104,9 +104,12 @@ void judge(Database& db, LapResult& lap) {
                                   .is_race = lap.frame->session.is_race(),
                                   .has_flashback = lap.notes.has_flashback,
                                   .was_neutralized = lap.notes.was_neutralized,
+                                  .is_wet = lap.notes.conditions.is_wet.value_or(false),
+                                  .easy_frames = lap.notes.easy_frames,
                                   .pit_sectors = lap.notes.activity.pit_sectors(),
                                   .best = time_to_beat(lap),
                                   .reference = lap.pace,
+                                  .session_best = lap.session_best,
                                   .signals = lap.notes.activity.signals()});
     lap.is_clean = !lap.exclusion && lap.notes.is_valid && !lap.driven.is_pit_lap();
     lap.may_be_best = may_be_best(lap);

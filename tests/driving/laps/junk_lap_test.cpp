@@ -17,6 +17,14 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
     const auto driven = [&](LapSignals signals) {
         return with([&](LapFacts& lap) { lap.signals = signals; });
     };
+    const auto rolled = [&](auto change) {
+        LapFacts lap = good;
+        lap.signals = LapSignals{.samples = 3000, .avg_speed_kmh = 150};
+        lap.easy_frames = 2000;
+        lap.session_best = 84;
+        change(lap);
+        return lap;
+    };
     struct Case {
         LapFacts lap;
         std::string_view reason;
@@ -92,6 +100,11 @@ TEST(JunkLap, is_no_lap_to_learn_from) {
         {driven({.drift_fraction = 0.3F, .avg_speed_kmh = 60}), "drift"},
         {driven({.drift_fraction = 0.3F, .full_throttle_fraction = 0.5F, .avg_speed_kmh = 120}), ""},
         {driven({.no_input_fraction = 0.7F, .avg_speed_kmh = 60}), "cruise"},
+        {rolled([](LapFacts&) {}), "cruise"},
+        {rolled([](LapFacts& lap) { lap.session_best = 92; }), ""},  // so he drives today
+        {rolled([](LapFacts& lap) { lap.easy_frames = 300; }), ""},
+        {rolled([](LapFacts& lap) { lap.is_wet = true; }), ""},
+        {rolled([](LapFacts& lap) { lap.is_race = true; }), ""},
     };
     for (std::size_t i = 0; i < cases.size(); ++i) {
         const auto exclusion = exclusion_of(cases[i].lap);
