@@ -49,6 +49,15 @@ TEST_F(FlowTest, who_gets_quicker_has_not_lost_his_rhythm) {
     EXPECT_EQ(drive(89.3), Keys{});
 }
 
+TEST_F(FlowTest, a_flag_or_a_slower_car_ends_no_rhythm) {
+    for (const double time : {90.1, 90.4, 90.2}) drive(time);
+    lap.notes.was_hindered = true;
+    EXPECT_EQ(drive(95), Keys{});
+    lap.notes.was_hindered = false;
+    EXPECT_EQ(drive(90.3), Keys{});
+    EXPECT_EQ(drive(95), Keys{"flow.exit"});
+}
+
 TEST_F(FlowTest, hectic_hands_are_no_rhythm) {
     for (int i = 0; i < 5; ++i) EXPECT_EQ(drive(90.1, 120), Keys{});
 }

@@ -56,6 +56,22 @@ TEST_F(LapAnalyses, stops_and_accidents_say_nothing_of_consistency) {
     }
 }
 
+TEST_F(LapAnalyses, one_odd_lap_or_hindered_ones_make_no_driver_uneven) {
+    const auto drive_laps = [&](const std::vector<double>& times, bool slow_ones_are_hindered) {
+        Consistency consistency;
+        Keys heard;
+        for (const double time : times) {
+            lap.notes.was_hindered = slow_ones_are_hindered && time > 95;
+            std::ranges::move(drive(consistency, {30, 30, time - 60}), std::back_inserter(heard));
+        }
+        return heard;
+    };
+    EXPECT_EQ(drive_laps({91, 90, 90.2, 90.1, 97, 90.3, 90}, false), Keys{});
+    const std::vector<double> uneven{91, 90, 97, 90.1, 96, 90.2, 96.5, 90, 90.3, 90.1};
+    EXPECT_EQ(drive_laps(uneven, true), Keys{});
+    EXPECT_EQ(drive_laps(uneven, false), Keys{"consistency.laptime_poor"});
+}
+
 TEST_F(LapAnalyses, neither_rain_nor_a_safety_car_makes_a_driver_uneven) {
     Consistency consistency;
     const auto drive_lap = [&](double time) { return drive(consistency, {30, 30, time - 60}); };
