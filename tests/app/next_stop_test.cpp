@@ -266,8 +266,9 @@ TEST_P(NextStop, is_the_same_for_voice_overlay_answer_and_model) {
 
     const auto feed = race.overlay();
     EXPECT_EQ(lap_shown(feed), now_is.latest) << "the overlay";
-    if (race.frame.penalty == telemetry::Penalty::drive_through)
+    if (race.frame.penalty == telemetry::Penalty::drive_through) {
         EXPECT_EQ(feed->litres_to_add, 0) << "who refuels has not served it";
+    }
 
     for (const char* question : {"do i have to pit?", "when do i pit?"})
         EXPECT_TRUE(agrees(race.answer(question))) << "the answer: " << race.answer(question);
@@ -276,7 +277,9 @@ TEST_P(NextStop, is_the_same_for_voice_overlay_answer_and_model) {
 
     const std::string facts = race.facts().race_strategy, stops = facts.substr(0, facts.find(';'));
     EXPECT_TRUE(agrees(stops)) << "the model's facts: " << stops;
-    if (now_is.latest > 0) EXPECT_NE(lap_told(stops), std::nullopt) << stops;
+    if (now_is.latest > 0) {
+        EXPECT_NE(lap_told(stops), std::nullopt) << stops;
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(, NextStop, testing::ValuesIn(situations),
