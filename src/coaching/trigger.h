@@ -23,6 +23,7 @@ enum class Trigger : std::uint8_t {
     radio_gap,
     radio_position,
     risk_damage,
+    requested,
     save_energy,
     save_fuel,
     session_intro,

@@ -47,7 +47,7 @@ class BothSystems(unittest.TestCase):
             with self.subTest(game):
                 linux, again, windows = drive("linux", game), drive("linux", game), drive("windows", game)
                 first, second, there = still(linux), still(again), still(windows)
-                self.assertEqual(set(windows[0]), set(linux[0]))
+                self.assertEqual(set(windows[-1]), set(linux[-1]))  # by then each kind of datagram has come
                 # What stands still in each run, and is the same in two on Linux, is no matter of the moment
                 sure = {path: value for path, value in first.items() if path in there and second.get(path) == value}
                 self.assertGreater(len(sure), 100)

@@ -1,6 +1,7 @@
 #include "ai_coach/questions/electronics_request.h"
 
 #include "coaching/queue/message_queue.h"
+#include "coaching/trigger.h"
 #include "database/setups/issues.h"
 #include "setups/setup_action.h"
 
@@ -43,6 +44,7 @@ void ElectronicsRequests::apply_voice_electronics(AidStep step, const Moment& no
                            confirmation.error().text);
     queue.lock()->push({.priority = coaching::Priority::high,
                         .expiry_s = 8,
+                        .trigger = coaching::Trigger::requested,
                         .category = "setup",
                         .text = *confirmation,
                         .cooldown_exempt = true,

@@ -170,6 +170,15 @@ TEST(Offering, advice_under_a_blue_flag_needs_no_turn) {
     EXPECT_TRUE(coach.offer(line("Let them by on the next straight.", medium, "level6_blue_flag")));
 }
 
+TEST(Offering, what_he_has_asked_for_is_confirmed_however_much_was_said) {
+    Coach coach;
+    core_of(coach.queue).pacing.rate_limit = core_of(coach.queue).pacing.per_level_caps[1] = 0;
+    CoachingMessage noted = line("Traction control one step up. Noted.", high, "setup");
+    EXPECT_FALSE(coach.offer(noted));
+    noted.trigger = Trigger::requested;
+    EXPECT_TRUE(coach.offer(noted));
+}
+
 // What waits may be dropped before its turn: only what he has heard is known.
 TEST(Offering, a_fact_is_known_when_it_was_told) {
     Coach coach;
