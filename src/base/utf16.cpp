@@ -1,5 +1,7 @@
 #include "base/utf16.h"
 
+#include "base/unicode.h"
+
 namespace {
 
 constexpr char32_t replacement = 0xFFFD;
@@ -32,6 +34,17 @@ std::string utf8_from_utf16(std::u16string_view text) {
         }
     }
     return result;
+}
+
+std::u16string utf16_from_utf8(std::string_view text) {
+    std::u16string units;
+    for (const char32_t letter : code_points(text))
+        if (letter < 0x10000)
+            units += static_cast<char16_t>(letter);
+        else
+            units += {static_cast<char16_t>(0xD800 + ((letter - 0x10000) >> 10)),
+                      static_cast<char16_t>(0xDC00 + ((letter - 0x10000) & 0x3FF))};
+    return units;
 }
 
 bool is_utf16(std::u16string_view text) {

@@ -2,7 +2,6 @@
 
 #include "base/byte_order_mark.h"
 #include "base/text.h"
-#include "base/unicode.h"
 #include "base/utf16.h"
 #include "platform/read_file.h"
 #include "platform/replace_file.h"
@@ -56,17 +55,9 @@ Result<std::string> from_unmarked_utf16(std::string_view bytes) {
 
 std::string to_utf16(std::string_view text, std::string_view order) {
     std::string bytes;
-    const auto append = [&](char32_t unit) {
-        const char low = static_cast<char>(unit & 0xFF), high = static_cast<char>(unit >> 8 & 0xFF);
+    for (const char16_t unit : utf16_from_utf8(text)) {
+        const char low = static_cast<char>(unit & 0xFF), high = static_cast<char>(unit >> 8);
         bytes += order == "LE" ? std::string{low, high} : std::string{high, low};
-    };
-    for (const char32_t letter : code_points(text)) {
-        if (letter < 0x10000) {
-            append(letter);
-        } else {
-            append(0xD800 + ((letter - 0x10000) >> 10));
-            append(0xDC00 + ((letter - 0x10000) & 0x3FF));
-        }
     }
     return bytes;
 }

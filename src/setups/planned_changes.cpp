@@ -12,6 +12,8 @@
 #include "setups/setup_action.h"
 #include "setups/value_display.h"
 
+#include <functional>
+
 namespace setups {
 namespace {
 
@@ -62,8 +64,8 @@ bool is_left_to_driver(const SetupPlanChange& change, const Garage& garage) {
 }
 
 // The others are listed as what no file will have now, with the reason if there is one.
-template <class Comes>
-void await_only(database::SetupPlan& plan, Comes comes, std::optional<std::string> held_back = {}) {
+void await_only(database::SetupPlan& plan, const std::function<bool(const SetupPlanChange&)>& comes,
+                const std::optional<std::string>& held_back = {}) {
     auto& awaiting = plan.awaiting;
     const auto others = std::stable_partition(awaiting.begin(), awaiting.end(), comes);
     for (auto change = others; change != awaiting.end(); ++change) {

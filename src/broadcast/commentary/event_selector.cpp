@@ -211,8 +211,8 @@ void EventSelector::save_grid(Tick& tick) {
 void EventSelector::note_best_laps(const overlays::Field& field) {
     for (const overlays::Car& car : field.cars) {
         const auto best = overlays::plausible(car.best_lap_time_ms);
-        if (best && !driving::is_placeholder(car.name) && !session_.best_laps.contains({car.id, *best}))
-            session_.best_laps[{car.id, *best}] = car.name;
+        if (best && !driving::is_placeholder(car.name))
+            session_.best_laps.try_emplace({car.id, *best}, car.name);
     }
 }
 

@@ -218,6 +218,12 @@ constexpr auto description(Of<SetupIssueKind>) {
     return row == setup_issue_kinds.end() ? nullptr : row;
 }
 
+// It moves the bias only until the ducts are open: that is not how he wants to brake.
+[[nodiscard]] constexpr bool relieves_hot_brakes(SetupIssueKind kind) {
+    return kind == SetupIssueKind::brake_bias_overheat_front
+           || kind == SetupIssueKind::brake_bias_overheat_rear;
+}
+
 // That an issue `i` was filed by rules that still hold.
 inline constexpr std::string_view issue_rules_are_current{issue_kind_table::condition.letters.data(),
                                                           issue_kind_table::condition.size};

@@ -320,7 +320,9 @@ private:
         for (const AppliedChange& change : decision.changes) {
             if (change.parameter != SetupParameter::BrakeBias || !change.filed) continue;
             const auto row = std::ranges::find(rows, change.issue_id, &Row::id);
-            if (row != rows.end() && !row->issue_type.starts_with("brake_bias_overheat"))
+            if (row == rows.end()) continue;
+            const auto* kind = database::setup_issue_kind(row->issue_type);
+            if (!kind || !database::relieves_hot_brakes(kind->kind))
                 TRY(database::save_brake_bias_preference(db, electronics_key(seat_, variant), change.after));
         }
         return {};

@@ -67,11 +67,8 @@ std::optional<Findings> analyse(StepState& state, const telemetry::FrameTick& ti
     auto findings = car.aggregator.analyse(tick.at, {stint.laps, stint.flat_out_fraction()});
     if (!findings) return std::nullopt;
     if (state.analysis_inputs.is_due()) log_inputs(findings->window);
-    const auto relieves_brakes = [](const SetupIssue& issue) {
-        return issue.kind == SetupIssueKind::brake_bias_overheat_front
-               || issue.kind == SetupIssueKind::brake_bias_overheat_rear;
-    };
-    if (std::ranges::any_of(findings->issues, relieves_brakes)) car.bias.brakes_run_hot();
+    if (std::ranges::any_of(findings->issues, database::relieves_hot_brakes, &SetupIssue::kind))
+        car.bias.brakes_run_hot();
     store(state, *findings, tick.frame->lap_number);
     state.parts.findings.set(findings);
     return findings;

@@ -116,19 +116,19 @@ std::vector<Consistency::Lap> Consistency::without_pace_of_runs(const std::vecto
 }
 
 void Consistency::observe(const Tick& tick) {
-    has_spun_ |= spin_.step(tick.frame, tick.now) || tick.hindrance == Hindrance::off_road;
+    has_left_road_ |= spin_.step(tick.frame, tick.now) || tick.hindrance == Hindrance::off_road;
 }
 
 void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const LapResult& lap = *tick.lap;
-    const bool has_spun = std::exchange(has_spun_, false);
+    const bool has_left_road = std::exchange(has_left_road_, false);
     // Not every game tells of its pits. Who stands at a stop stands longer than after a spin.
     const auto activity = lap.notes.activity.signals();
     const bool has_stopped = activity && activity->stationary_fraction > 0.05F;
     const bool is_disturbed = lap.driven.is_pit_lap() || has_stopped || lap.notes.was_neutralized
                               || lap.notes.conditions.weather_turned;
     if (lap.driven.lap_time <= 0 || (!lap.notes.is_valid && !is_disturbed)) return;
-    if (has_spun && !is_disturbed) {  // that is no lack of rhythm, but no calm lap either
+    if (has_left_road && !is_disturbed) {  // that is no lack of rhythm, but no calm lap either
         even_laps = 0;
         return;
     }

@@ -8,7 +8,6 @@
 #include "driving/tick/race_moment.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace driving {
 
@@ -67,25 +66,6 @@ std::optional<NextStop> decide_stop(const Tick& tick, const FuelStopPlan& plan) 
     if (has_missed_stop(tick)) return NextStop{missed};
     const bool gets_home = plan.kind == FuelStopPlan::Kind::no_stop || share_of_tank_lasts(tick);
     return gets_home && !owes_stop(tick.frame.session) ? std::optional(NextStop{}) : std::nullopt;
-}
-
-bool starts_short_of_fuel(const Tick& tick) {
-    // What is missing beyond that cannot be saved. Before the first lap the race's length is a guess, too.
-    const float share_to_get_home = tick.end_is_guessed ? 0.5F : 0.75F;
-    const float *fuel = tick.frame.fuel.if_told(), *tank = tick.frame.fuel_capacity.if_told();
-    const auto to_go = laps_to_drive(tick);
-    if (!tick.race || !to_go || !fuel || !(*fuel > 0) || !tank) return false;
-    const float laps = tick.coaching_state.fuel.get()->laps_with(*fuel, tick.frame.fuel_estimated_laps);
-    if (!(laps > 0) || laps >= share_to_get_home * *to_go) return false;
-    const float stint = std::max(laps * *tank / *fuel, laps);
-    const auto stops_after = [&](float first_stint) {
-        return std::max(std::ceil((*to_go - first_stint) / stint), 0.0F);
-    };
-    const bool owes = owes_stop(tick.frame.session);
-    const auto window = stop_window_to_come(tick);
-    const bool ends_before_window =
-        owes && window && tick.laps_driven + laps < static_cast<float>(window->first_lap);
-    return ends_before_window || stops_after(laps) > std::max(stops_after(stint), owes ? 1.0F : 0.0F);
 }
 
 bool is_called_in(const Tick& tick) {

@@ -3,7 +3,7 @@
 #include "base/texts.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/radio/radio.h"
-#include "driving/analyses/strategy/decide_stop.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/weather_strategy.h"
@@ -45,6 +45,27 @@ coaching::CoachingMessage low_line(const Reach& reach) {
 // that is on. On the lap out of the pits he says nothing yet.
 bool pit_wall_plans(const Tick& tick) {
     return tick.race && tick.analysis_enabled && tick.allows(6, "level6_pit_strategy");
+}
+
+// He begins the race with so little fuel that he has to stop once more than with a full tank, or before the
+// stop that he owes. Who starts light for a stop that he makes anyway has meant to.
+bool starts_short_of_fuel(const Tick& tick) {
+    // What is missing beyond that cannot be saved. Before the first lap the race's length is a guess, too.
+    const float share_to_get_home = tick.end_is_guessed ? 0.5F : 0.75F;
+    const float *fuel = tick.frame.fuel.if_told(), *tank = tick.frame.fuel_capacity.if_told();
+    const auto to_go = laps_to_drive(tick);
+    if (!tick.race || !to_go || !fuel || !(*fuel > 0) || !tank) return false;
+    const float laps = tick.coaching_state.fuel.get()->laps_with(*fuel, tick.frame.fuel_estimated_laps);
+    if (!(laps > 0) || laps >= share_to_get_home * *to_go) return false;
+    const float stint = std::max(laps * *tank / *fuel, laps);
+    const auto stops_after = [&](float first_stint) {
+        return std::max(std::ceil((*to_go - first_stint) / stint), 0.0F);
+    };
+    const bool owes = owes_stop(tick.frame.session);
+    const auto window = stop_window_to_come(tick);
+    const bool ends_before_window =
+        owes && window && tick.laps_driven + laps < static_cast<float>(window->first_lap);
+    return ends_before_window || stops_after(laps) > std::max(stops_after(stint), owes ? 1.0F : 0.0F);
 }
 
 }

@@ -24,6 +24,11 @@ float burn_with_energy(const Tick& tick) {
     return last.empty() ? *tick.fuel_per_lap
                         : std::accumulate(last.begin(), last.end(), 0.0F) / static_cast<float>(last.size());
 }
+
+bool saves_all_the_way(const std::optional<RaceFuel>& fuel, const Tick& tick) {
+    return fuel && fuel->gets_home_by_saving() && !fuel->stop_is_quicker(tick.references.pit_loss);
+}
+
 }
 
 bool RaceFuel::can_be_saved() const {
@@ -66,15 +71,11 @@ std::optional<RaceFuel> race_fuel(const Tick& tick) {
                     .fits_tank = !stint || *needed <= *stint * per_lap};
 }
 
-bool gets_home_by_saving(const Tick& tick) {
-    const auto fuel = race_fuel(tick);
-    return fuel && fuel->gets_home_by_saving() && !fuel->stop_is_quicker(tick.references.pit_loss);
-}
+bool gets_home_by_saving(const Tick& tick) { return saves_all_the_way(race_fuel(tick), tick); }
 
 bool needs_no_fuel_stop(const Tick& tick) {
     const auto fuel = race_fuel(tick);
-    return fuel && fuel->gets_home_by_saving() && !fuel->stop_is_quicker(tick.references.pit_loss)
-           && (fuel->missing <= 0 || tick.allows(6, "level6_fuel_strategy"));
+    return saves_all_the_way(fuel, tick) && (fuel->missing <= 0 || tick.allows(6, "level6_fuel_strategy"));
 }
 
 }
