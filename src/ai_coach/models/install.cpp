@@ -145,7 +145,7 @@ ModelInstaller::Outcome ModelInstaller::install_language(const std::string& size
     const Result<> fetched = has_server() ? fetch_from_server(catalogue_, entry, file, bar)
                                           : fetch_from_hub(catalogue_, entry, file.parent_path(), bar);
     if (!fetched) {
-        const std::string text = fmt::format("{}: {}", refusal("download_failed"), fetched.error().text);
+        const std::string text = fmt::format("GGUF download failed: {}", fetched.error().text);
         log_error("{}", text);
         return {fail("{}", text), failed(size, text)};
     }

@@ -229,7 +229,7 @@ TEST_F(Installing, speech_and_language_come_from_the_hub) {
     EXPECT_NEAR(filters[79 * 201 + 192], 0.00316471, 1e-8);
     EXPECT_NEAR(std::accumulate(filters.begin(), filters.end(), 0.0), 1.999024, 1e-6);
 
-    EXPECT_EQ(models().download_language("3B").error().text, "The download failed: " + network_error);
+    EXPECT_EQ(models().download_language("3B").error().text, "GGUF download failed: " + network_error);
     EXPECT_EQ(models().download_language("3b"), "The language model is ready.");
     EXPECT_THAT(statuses.back(), HasSubstr(R"("model_id":"3b","status":"ready")"));
     EXPECT_THAT(files_below(data / "models/llama-3.2"), ElementsAre("llama-3.2-1b-instruct-Q4_K_M.gguf"));
@@ -251,7 +251,7 @@ TEST_F(Installing, an_archive_of_the_server_stays_inside_its_folder) {
         offered.with([&, status = status, missing = missing](auto&) {
             archive.status = status, archive.missing = missing;
         });
-        EXPECT_EQ(models().download_speech().error().text, "The download failed: " + network_error);
+        EXPECT_EQ(models().download_speech().error().text, "GGUF download failed: " + network_error);
         EXPECT_THAT(files_below(data), IsEmpty());
     }
     offered.with([&](auto&) { archive.missing = 0; });
