@@ -31,6 +31,9 @@ public:
     [[nodiscard]] std::uint16_t own_port() const;  // 0 when it cannot be told
 
 private:
+    // For a loop that is held up: F1 sends 400 KB a second, and says only once how a race ended.
+    static constexpr int waiting_room = 1 << 20;
+
     explicit UdpSocket(int socket) : socket_(socket) {}
     int socket_;
     std::uint32_t sender_ = 0;

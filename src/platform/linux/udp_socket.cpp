@@ -38,6 +38,7 @@ Result<UdpSocket> UdpSocket::on_port(std::uint16_t port) {
     if (made.socket_ < 0
         || bind(made.socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
         return system_failure();
+    setsockopt(made.socket_, SOL_SOCKET, SO_RCVBUF, &waiting_room, sizeof waiting_room);
     return made;
 }
 

@@ -64,6 +64,13 @@ TEST_F(Listening, the_game_of_this_machine_wins_and_keeps_its_place) {
     EXPECT_EQ(heard(), "") << "the own game is paused";
 }
 
+TEST_F(Listening, what_came_while_the_loop_was_held_up_is_not_lost) {
+    listen();
+    constexpr std::size_t half_a_second = 150;
+    for (std::size_t i = 0; i < half_a_second; ++i) send_from(own, port, std::string(1'300, '?'));
+    EXPECT_EQ(heard().size(), half_a_second * 1'300);
+}
+
 TEST_F(Listening, while_the_game_runs_here_nobody_else_is_taken_for_it) {
     runs_here = true;
     listen();
