@@ -73,7 +73,7 @@ def left_out_under_wine():
     return [line.split(":")[0] for line in NOT_UNDER_WINE.read_text().splitlines() if line and line[0] != "#"]
 
 
-def run_google_test(binary, shard, shards):
+def run_google_test(binary, shard, shards, tries=2):
     on_a_screen = binary.stem.removeprefix("test_") in ON_A_SCREEN
     screen = [ROOT / "tools/with_display"] if on_a_screen else []
     with tempfile.TemporaryDirectory() as folder:
@@ -96,6 +96,8 @@ def run_google_test(binary, shard, shards):
         result = json.loads(report.read_text())
     failed = result["failures"]
     if done.returncode != 0 and failed == 0:
+        if tries > 1 and "LeakSanitizer has encountered a fatal error" in done.stdout:  # it fell itself, and judged nothing
+            return run_google_test(binary, shard, shards, tries - 1)
         failed = 1  # a leak, or a fault after the last test
     return result["tests"] - result["failures"], failed, done.stdout if failed else ""
 

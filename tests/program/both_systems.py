@@ -10,6 +10,7 @@ BUILD = pathlib.Path("build").resolve()
 LINUX = os.environ.get("LINUX", "address")  # another preset
 GAMES = ("acc", "ac", "ac_evo", "raceroom", "lmu", "iracing", "f1", "ams2", "forza")
 FRAMES = 40
+BEFORE = {"f1": 160}  # its cars' names come every five seconds
 
 
 def program(system, name):
@@ -31,11 +32,12 @@ def drive(system, game):
     with subprocess.Popen([*program(system, "simulator"), "--game", game, "--kind", "practice", "--cars", "8"],
                           stdin=subprocess.PIPE, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL) as stand_in:
         try:
-            read = subprocess.run([*program(system, "read-frames"), "--game", game, "--frames", str(FRAMES)],
+            read = subprocess.run([*program(system, "read-frames"), "--game", game, "--frames", str(BEFORE.get(game, 0) + FRAMES)],
                                   stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, timeout=100, check=True)
         finally:
             stand_in.kill()
-    return [values(json.loads(line)) for line in read.stdout.decode().splitlines() if line.startswith("{")]
+    frames = [line for line in read.stdout.decode().splitlines() if line.startswith("{")]
+    return [values(json.loads(line)) for line in frames[-FRAMES:]]
 
 
 def still(frames):
@@ -46,7 +48,7 @@ class BothSystems(unittest.TestCase):
     def test_every_game_reads_as_on_linux(self):
         for game in os.environ.get("GAMES", " ".join(GAMES)).split():
             with self.subTest(game):
-                for _ in range(3):  # on a busy machine datagrams are lost, and some kinds come seldom
+                for _ in range(3):  # on a busy machine datagrams are lost
                     with contextlib.suppress(AssertionError):
                         self.reads_as_on_linux(game)
                         break
