@@ -251,7 +251,7 @@ TEST_F(Installing, an_archive_of_the_server_stays_inside_its_folder) {
         offered.with([&, status = status, missing = missing](auto&) {
             archive.status = status, archive.missing = missing;
         });
-        EXPECT_EQ(models().download_speech().error().text, "GGUF download failed: " + network_error);
+        EXPECT_EQ(models().download_speech().error().text, "The download failed: " + network_error);
         EXPECT_THAT(files_below(data), IsEmpty());
     }
     offered.with([&](auto&) { archive.missing = 0; });
