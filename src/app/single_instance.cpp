@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <thread>
 
 namespace app {
@@ -33,42 +34,52 @@ std::string greeting(Arguments arguments) {
     return text;
 }
 
-// The other one listens as soon as its own start has come that far.
-void call_forward(const std::filesystem::path& folder, Arguments arguments) {
+void print_now(std::string_view text) {
+    fmt::print("[SINGLE-INSTANCE] {}\n", text);
+    std::fflush(stdout);  // the exit does not
+}
+
+// The other one listens as soon as its own start has come that far, and no more once it ends: then its place
+// is free. Answers whether it was.
+bool takes_place_or_calls_forward(const std::filesystem::path& folder, Arguments arguments,
+                                  const std::function<bool()>& claim) {
     using enum platform::Delivery;
     const std::string text = greeting(arguments);
     const Instant latest = std::chrono::steady_clock::now() + 20s;
     auto delivery = unheard;
     while ((delivery = platform::send_message(meeting_point(folder), text, 10s)) == unheard) {
+        if (claim()) return true;
         if (std::chrono::steady_clock::now() > latest) {
-            fmt::print("[SINGLE-INSTANCE] The running instance never published its window, exiting anyway\n");
+            print_now("The running instance never published its window, exiting anyway");
             break;
         }
         std::this_thread::sleep_for(100ms);
     }
-    if (delivery != answered)
-        shell::show_error_box(fmt::format("{} does not respond", product_name),
-                              "The program is already running, but it does not respond. Close its message if "
-                              "one is open, or end it in the task manager, then start it again.");
+    if (delivery == answered) return false;
+    if (claim()) return true;
+    shell::show_error_box(fmt::format("{} does not respond", product_name),
+                          "The program is already running, but it does not respond. Close its message if "
+                          "one is open, or end it in the task manager, then start it again.");
+    return false;
 }
 
 }
 
 bool claim_single_instance(Arguments arguments) {
     const auto folder = platform::private_runtime_folder();
-    const Result<bool> ours =
-        folder ? platform::lock_for_this_process(*folder / fmt::format("{}-cxl-startup", identifier))
-               : tl::unexpected(folder.error());
+    const auto claim = [&]() -> Result<bool> {
+        if (!folder) return tl::unexpected(folder.error());
+        return platform::lock_for_this_process(*folder / fmt::format("{}-cxl-startup", identifier));
+    };
+    const Result<bool> ours = claim();
     if (!ours) {
         fmt::print("[SINGLE-INSTANCE] Could not create the startup mutex, continuing: {}\n",
                    ours.error().text);
         return true;
     }
     if (*ours) return true;
-    fmt::print("[SINGLE-INSTANCE] Already running, focusing the existing window and exiting\n");
-    call_forward(*folder, arguments);
-    std::fflush(stdout);  // the exit does not
-    return false;
+    print_now("Already running, focusing the existing window and exiting");
+    return takes_place_or_calls_forward(*folder, arguments, [&] { return claim().value_or(false); });
 }
 
 void hear_second_starts(SecondStart called) {

@@ -66,8 +66,11 @@ class Start(unittest.TestCase):
             self.assertEqual(hangs.wait_for_end(), 0)
             self.assertIn("it does not respond", hangs.printed())
 
-            first.process.kill()  # the process of its page may live on for a while
-            first.process.wait()
+            with self.program(drive=False) as late:
+                wait_until(lambda: "Already running" in late.printed(), what="the first one's lock")
+                first.process.kill()  # the process of its page may live on for a while
+                first.process.wait()
+                wait_until(lambda: "Setup complete" in late.printed(), what="the start in its place")
             with self.program() as third:
                 self.assertNotIn("Already running", third.printed())
 
