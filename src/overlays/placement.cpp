@@ -56,8 +56,22 @@ double snapped(double at, double from, double room) {
     return std::round(kept_within(at, from, room));
 }
 
-Area place_of(const Overlay& overlay, const settings::OverlayConfig& stored,
+// A built-in place counts from the corner of the first screen, which need not be the desktop's.
+settings::OverlayConfig on_first_screen(const Overlay& overlay, settings::OverlayConfig stored,
+                                        shell::Point corner) {
+    const auto is_at = [&](const auto& place) { return stored.x == place.x && stored.y == place.y; };
+    const bool was_dropped = !stored.monitor.value_or("").empty();
+    const bool stands_in_the_middle = is_at(settings::OverlayConfig{});
+    const auto built_in = std::ranges::find(settings::overlay_rows, overlay.key, &settings::OverlayRow::key);
+    if (was_dropped || stands_in_the_middle || !is_at(*built_in)) return stored;
+    stored.x += corner.x;
+    stored.y += corner.y;
+    return stored;
+}
+
+Area place_of(const Overlay& overlay, const settings::OverlayConfig& settings,
               std::span<const MonitorInfo> monitors) {
+    const settings::OverlayConfig stored = on_first_screen(overlay, settings, Area(monitors.front()).corner);
     const shell::Size size = size_on(monitor_to_show_on(monitors, stored), overlay, stored.scale);
     shell::Point at = window_position(monitors, stored, size);
     // One that has grown at the edge moves in.
@@ -97,6 +111,29 @@ std::optional<shell::Point> free_place(const Area& wanted, std::span<const Area>
     return nearest;
 }
 
+// Those whose screen is away would all lie at one edge of the first: they make room for each other.
+std::vector<Area> places_of(std::span<const Overlay* const> open, const settings::OverlaysConfig& stored,
+                            std::span<const MonitorInfo> monitors) {
+    std::vector<Area> places, taken;
+    std::vector<std::size_t> guests;
+    for (const Overlay* overlay : open) {
+        const settings::OverlayConfig& own = *stored.find(overlay->key);
+        places.push_back(place_of(*overlay, own, monitors));
+        const std::string screen = own.monitor.value_or("");
+        if (screen.empty() || find_monitor(monitors, screen))
+            taken.push_back(places.back());
+        else
+            guests.push_back(places.size() - 1);
+    }
+    for (const std::size_t guest : guests) {
+        Area& place = places[guest];
+        if (std::ranges::any_of(taken, [&](const Area& other) { return other.overlaps(place); }))
+            place.corner = free_place(place, taken, Area(monitors.front())).value_or(place.corner);
+        taken.push_back(place);
+    }
+    return places;
+}
+
 }
 
 bool is_offered(const Overlay& overlay, const settings::Config& config) {
@@ -118,9 +155,12 @@ std::vector<WantedWindow> wanted_windows(const settings::Config& config, names::
     std::vector<WantedWindow> wanted;
     if (monitors.empty()) return wanted;
     const bool positioning = config.ui.always_display_overlays;
-    for (const Overlay* overlay : open_overlays(config, edition)) {
+    const std::vector<const Overlay*> open = open_overlays(config, edition);
+    const std::vector<Area> places = places_of(open, config.ui.overlays, monitors);
+    for (std::size_t i = 0; i < open.size(); ++i) {
+        const Overlay* overlay = open[i];
+        const Area& place = places[i];
         const settings::OverlayConfig& stored = *config.ui.overlays.find(overlay->key);
-        const Area place = place_of(*overlay, stored, monitors);
         wanted.push_back({.overlay = overlay,
                           .position = place.corner,
                           .size = place.size,

@@ -66,6 +66,24 @@ TEST_F(Placement, it_comes_back_from_a_monitor_that_went) {
     EXPECT_EQ(only().position, (Point{1720, 20}));
 }
 
+TEST_F(Placement, a_built_in_place_is_on_the_first_screen) {
+    on("delta");
+    const Point alone = only().position;
+    monitors = known_monitors({{.position = {1920, 0}, .size = {1920, 1080}}, {.size = {1920, 1080}}});
+    EXPECT_EQ(only().position, (Point{1920 + alone.x, alone.y}));
+}
+
+TEST_F(Placement, those_of_a_screen_that_went_do_not_lie_in_a_pile) {
+    on("fuel") = {.enabled = true, .x = 3000, .y = 20, .monitor = "fp:gone"};
+    on("tires") = {.enabled = true, .x = 3300, .y = 20, .monitor = "fp:gone"};
+    const auto wanted = wanted_windows(config, Edition::coaching, monitors, {});
+    ASSERT_EQ(wanted.size(), 2);
+    const auto [left, right] = std::minmax(wanted[0], wanted[1], [](const auto& one, const auto& other) {
+        return one.position.x < other.position.x;
+    });
+    EXPECT_LE(left.position.x + left.size.width, right.position.x);
+}
+
 TEST_F(Placement, a_window_is_neither_tiny_nor_larger_than_its_monitor) {
     for (const auto& [scale, size] : {std::pair(0.0, Size{40, 20}), {2, {400, 700}}, {50, {1920, 1080}}}) {
         on("fuel").scale = scale;

@@ -165,6 +165,12 @@ static Size within_screen(Size wanted) {
     return {std::min(wanted.width, double(room.width)), std::min(wanted.height, room.height - title_bar)};
 }
 
+// WebKit enlarges every page with the desktop's text: 1.5 where the desktop shows everything at 150 %.
+static double page_scale() {
+    const double dots = gdk_screen_get_resolution(gdk_screen_get_default());
+    return dots > 0 ? dots / 96 : 1;
+}
+
 Point pointer_position() {
     gint x = 0, y = 0;
     gdk_device_get_position(gdk_seat_get_pointer(gdk_display_get_default_seat(gdk_display_get_default())),
@@ -192,13 +198,18 @@ LinuxWindow::LinuxWindow(const WindowSettings& settings, const PageHost& host, L
       wanted_position_(settings.position) {
     const bool overlay = settings.kind == WindowSettings::Kind::overlay;
     gtk_window_set_title(frame_, settings.title.c_str());
-    const Size size = overlay ? settings.size : within_screen(settings.size);
-    const Size least = within_screen(settings.least_size);
+    const auto on_desktop = [](Size points) {
+        return within_screen({points.width * page_scale(), points.height * page_scale()});
+    };
+    const Size size = overlay ? settings.size : on_desktop(settings.size);
+    const Size least = on_desktop(settings.least_size);
     gtk_window_set_default_size(frame_, whole(size.width), whole(size.height));
     gtk_widget_set_size_request(GTK_WIDGET(view_), whole(least.width), whole(least.height));
     if (overlay) {
         lay_over_everything(frame_);
         see_through_black(view_, &opacity_);
+        // Its page fills the window anyhow, and counts in points.
+        webkit_web_view_set_zoom_level(view_, 1 / page_scale());
     } else {
         darken(frame_);
         webkit_web_view_set_background_color(view_, &near_black);
