@@ -124,7 +124,7 @@ TEST(SpokenAnswers, how_long_it_still_takes) {
         return answer_on_topic({.kind = free_form, .words = "how long to go"}, Summary{.to_go = to_go},
                                english);
     };
-    EXPECT_EQ(answer({.laps = 25, .minutes = 45}), "25 laps to go. 45 minutes left.");
+    EXPECT_EQ(answer({.laps = 25, .minutes = 45}), "25 laps to the flag. 45 minutes left.");
     EXPECT_EQ(answer({.laps = 1}), "This is the last lap.");
     EXPECT_EQ(answer({}), std::nullopt);
 }
