@@ -91,7 +91,8 @@ bool has_tank(const telemetry::TelemetryData& frame) {
 
 Summary::Fuel fuel_of(const LiveFacts& live) {
     Summary::Fuel fuel{.burn_per_lap = live.fuel.shown_per_lap(),
-                       .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback"};
+                       .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback",
+                       .has_energy = live.frame.session.ve_fraction.has_value()};
     if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
     if (const float* litres = live.frame.fuel.if_told(); litres && (*litres > 0 || has_tank(live.frame)))
         fuel.litres = std::max(*litres, 0.0F);

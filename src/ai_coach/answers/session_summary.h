@@ -35,6 +35,7 @@ struct SessionSummary {
     struct Fuel {
         std::optional<float> litres, laps, burn_per_lap, last_lap_burn;
         bool burn_is_of_other_tracks = false;
+        bool has_energy = false;         // that the rules ration, too
         bool energy_ends_first = false;  // `laps` are the energy's
         bool needs_a_lap = false;        // to say how far the share of the tank goes that the game tells
         std::string strategy;

@@ -270,6 +270,10 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case pressures:
         case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), topic == pressures, texts);
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
+        case energy:  // elsewhere it may be the battery's
+            return session->fuel && session->fuel->has_energy
+                       ? std::optional(fuel_answer(*session->fuel, texts))
+                       : std::nullopt;
         case penalty: return known(session->penalty);
         case damage: return known(session->damage);
         case rain: return known(session->rain);

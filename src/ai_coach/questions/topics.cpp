@@ -97,15 +97,18 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
         }
         // The pressures are the tires', as are those that push wide, and "in front" says only of which. And
         // how he drives is asked in many words, of which the first will do. "How many laps left in these
-        // tires?" is about them. Nobody knows the gap to P3, but to P1.
+        // tires?" is about them, and "Will the energy last?" about that. Nobody knows the gap to P3, but to
+        // P1.
         const bool names_where = row.topic == tires || row.topic == place;
         const bool belongs_to_it = found == row.topic || (found == pressures && names_where)
+                                   || (found == energy && (row.topic == fuel || row.topic == to_go))
                                    || (found == leader && (row.topic == place || row.topic == something_else))
                                    || (is_the_cars(*found) && (names_where || is_the_cars(row.topic)))
                                    || found >= focus || row.topic >= focus;
         if (!belongs_to_it) return std::nullopt;
     }
-    const bool answers_with_figures = found == pressures || found == tires || found == fuel;
+    const bool answers_with_figures =
+        found == pressures || found == tires || found == fuel || found == energy;
     const bool is_for_model = found == something_else || found == strategy;
     if (is_for_model || (answers_with_figures && asks_for_advice(question))) return std::nullopt;
     return found;

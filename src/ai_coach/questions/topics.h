@@ -10,6 +10,7 @@ enum class Topic : std::uint8_t {
     pressures,
     tires,
     fuel,
+    energy,  // that the rules ration beside the fuel
     penalty,
     damage,
     rain,
@@ -26,9 +27,9 @@ enum class Topic : std::uint8_t {
     to_go,     // to the end of the session
 };
 constexpr auto description(Of<Topic>) {
-    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "penalty", "damage", "rain",
-                       "leader", "place", "setup", "understeer", "oversteer", "focus", "lost_time", "pace",
-                       "stop", "strategy", "to_go");
+    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "energy", "penalty", "damage",
+                       "rain", "leader", "place", "setup", "understeer", "oversteer", "focus", "lost_time",
+                       "pace", "stop", "strategy", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:

@@ -282,6 +282,7 @@ TEST_F(Live, who_stops_for_energy_adds_only_the_fuel_that_he_lacks) {
     snapshot.laps_to_go = 8;
     EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::needs_stop);
     EXPECT_FALSE(facts().fuel->to_add);
+    EXPECT_TRUE(facts().fuel->has_energy);
     snapshot.laps_to_go = 20;
     snapshot.fuel_stop.litres_to_add = 33;
     EXPECT_EQ(facts().fuel->to_add, 33);

@@ -111,6 +111,14 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     EXPECT_EQ(at_end(ToTheEnd::is_tight, 0.3F), "10.0 for 3. fuel.marginal.");
     EXPECT_EQ(of_fuel({.laps = 0.4F, .to_the_end = ToTheEnd::is_tight}), "fuel.final_lap_tight");
 
+    const auto of_energy = [](const Summary::Fuel& tank) {
+        return answer_on_topic({.kind = free_form, .words = "how much energy do i have left?"},
+                               Summary{.fuel = tank}, texts);
+    };
+    EXPECT_EQ(of_energy({.litres = 40, .laps = 7.5F, .has_energy = true, .energy_ends_first = true}),
+              "40.0, energy for 7");
+    EXPECT_EQ(of_energy({.litres = 40, .laps = 7.5F}), std::nullopt) << "a battery's, perhaps";
+
     const auto of_tyres = [](std::optional<std::array<float, 4>> core) {
         return answer(tires, {.tyres = Summary::Tyres{core}});
     };
