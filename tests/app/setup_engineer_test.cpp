@@ -1,5 +1,7 @@
+#include "driving/laps/lap_result.h"
 #include "platform/read_file.h"
 #include "setups/driven_workshop.h"
+#include "setups/exporter/car_records.h"
 #include "setups/formats/acc_file.h"
 
 #include <gmock/gmock.h>
@@ -362,6 +364,56 @@ TEST_F(SetupEngineer, corrects_pressures_after_ten_minutes_and_five_laps) {
         db.rows<std::int64_t>("SELECT wheel FROM pressure_decisions WHERE outcome = 'corrected'").value(),
         ElementsAre(0, 1, 2, 3));
 }
+
+struct KnownTyres {
+    float gain;                   // psi, once they are hot, in air of 8 °C; a tenth more for each degree
+    std::optional<float> stored;  // the cold pressure that an earlier evening is said to have shown
+};
+class EveningsApart : public SetupEngineer, public testing::WithParamInterface<KnownTyres> {
+protected:
+    // The hot pressures that the first file of the evening leads to
+    telemetry::Wheels drive_evening(std::int32_t air) {
+        clock.advance(20h);
+        frame.session.ambient_temp = air;
+        frame.session.track_temp = air + 5;
+        join();
+        load_setup();
+        telemetry::Wheels hot = *frame.cold_tyre_pressure.if_told();
+        for (float& psi : hot) psi += GetParam().gain + 0.1F * static_cast<float>(air - 8);
+        frame.tyre_pressure = hot;
+        for (int lap = 0; lap < 9; ++lap) {
+            laps(1);
+            driving::LapResult result;
+            result.session = *live;
+            result.frame = std::make_shared<TelemetryData>(frame);
+            result.driven = {.lap_time = 100, .start_speed = 180};
+            result.pace = 100;
+            store.write.with([&](database::Database& store) { step.lap_written(result, store); });
+        }
+        come_in();
+        is_running = false;
+        run(10s);
+        start_game();
+        return hot;
+    }
+};
+
+TEST_P(EveningsApart, begin_with_the_right_pressures) {
+    if (const auto psi = GetParam().stored)
+        must(save_tire_pressure_reference(db,
+                                          {.key = pressure_key(seat, false),
+                                           .reference_temp = 8,
+                                           .cold_pressure = {*psi, *psi, *psi, *psi},
+                                           .hot_pressure = {27.1F, 27.1F, 27.1F, 27.1F},
+                                           .target_hot_psi = 27,
+                                           .confidence = 0.9F},
+                                          0));
+    for (const std::int32_t air : {8, 30}) drive_evening(air);
+    for (const std::int32_t air : {8, 30, 14})
+        EXPECT_THAT(drive_evening(air), testing::Each(testing::FloatNear(27, 0.2F))) << air;
+}
+INSTANTIATE_TEST_SUITE_P(OnceLearned, EveningsApart,
+                         testing::Values(KnownTyres{0.63F}, KnownTyres{2.43F}, KnownTyres{0.63F, 24.8F}));
 
 TEST_F(SetupEngineer, one_file_has_the_cure_for_hot_brakes_and_for_the_pressures) {
     frame.brake_temp = by_axle(760.0F, 450.0F);

@@ -488,11 +488,7 @@ Result<Exported> export_setup(Workbench& bench, const ExportOrder& order) {
                                                               name_of(seat.game), seat.car, seat.track));
         }
     }
-    if (owes_reference)
-        bench.writer.write_or_retry("CVX-3511 learned pressure reference", [order](Database& db) {
-            const InGame game(db, order.seat.game);
-            return store_learned_reference(db, order);
-        });
+    if (owes_reference) learn_reference(bench.writer, order);
     bench.publish(seat);
     return exported;
 }

@@ -34,7 +34,11 @@ Result<> store_learned_reference(database::Database& db, const ExportOrder& orde
         const auto hot = correction.hot_psi[wheel] > 0.0F ? correction.hot_psi[wheel] : std::nullopt;
         measured += hot.has_value();
         reference.hot_pressure[wheel] = hot.value_or(correction.target_hot_psi[wheel]);
-        off_target += std::abs(reference.hot_pressure[wheel] - correction.target_hot_psi[wheel]);
+        // What the correction makes up for is no doubt about it.
+        const float made_up_for =
+            correction.driven_psi ? correction.cold_psi[wheel] - (*correction.driven_psi)[wheel] : 0;
+        off_target +=
+            std::abs(reference.hot_pressure[wheel] + made_up_for - correction.target_hot_psi[wheel]);
         gains[wheel] = reference.hot_pressure[wheel] - correction.cold_psi[wheel];
     }
     if (measured > 0)
@@ -62,6 +66,13 @@ Result<> store_learned_reference(database::Database& db, const ExportOrder& orde
         "{:.0f} L",
         car, track, weather, reference.reference_temp, reference.confidence, correction.fuel_l);
     return {};
+}
+
+void learn_reference(StoreWriter& writer, const ExportOrder& order) {
+    writer.write_or_retry("CVX-3511 learned pressure reference", [order](database::Database& db) {
+        const InGame game(db, order.seat.game);
+        return store_learned_reference(db, order);
+    });
 }
 
 }

@@ -4,6 +4,7 @@
 #include "base/row_for.h"
 #include "database/setups/issues.h"
 #include "setups/exporter/export_road.h"
+#include "setups/exporter/learned_reference.h"
 #include "setups/exporter/workbench.h"
 #include "setups/log_target.h"
 #include "setups/or_zero.h"
@@ -72,6 +73,12 @@ void post_export(const Exporter& exporter, ExportOrder order, Sender<ExportAnswe
         answers.try_send({order, std::move(result)});
     };
     exporter.post({std::string(kind.name), std::move(subject), std::move(work)});
+}
+
+void post_right_pressures(const Exporter& exporter, ExportOrder order) {
+    exporter.post({.name = "right pressures", .work = [order = std::move(order)](Workbench& bench) {
+                       learn_reference(bench.writer, order);
+                   }});
 }
 
 void post_setup_change(const Exporter& exporter, const Seat& seat,

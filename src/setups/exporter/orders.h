@@ -39,6 +39,7 @@ struct PressureCorrection {
     std::int32_t rain_intensity = 0;
     float wetness = 0, fuel_l = 0;
     bool is_only_learned = false;  // no file: a race has locked the setup, or the driver wants none
+    std::optional<PerWheel<float>> driven_psi = {};  // cold, as the game has told them
 
     [[nodiscard]] bool is_empty() const { return moved == PerWheel<bool>{}; }
 };
@@ -80,6 +81,9 @@ struct ExportAnswer {
 
 // Never waits. An order that gives way to a newer one of its kind is not answered; every other one is.
 void post_export(const Exporter& exporter, ExportOrder order, Sender<ExportAnswer> answers = {});
+
+// That nothing was to be corrected. No file follows.
+void post_right_pressures(const Exporter& exporter, ExportOrder order);
 
 // For what the car has shown: measured levels, the tyre set.
 void post_setup_change(const Exporter& exporter, const Seat& seat, std::function<void(ManagedSetup&)> change);

@@ -165,6 +165,22 @@ void decide_each_wheel(StepState& state, ExportOrder& order, bool on_rain_tyres)
     }
 }
 
+// The cold pressures of other air are reckoned from those that were right once. Only where the game tells
+// them: otherwise he may have driven other ones than those of our file.
+void remember_right_pressures(StepState& state, const ExportOrder& order) {
+    constexpr float near_psi = 0.3F;
+    const PressureCorrection& correction = order.correction;
+    if (!correction.driven_psi || state.session.pressures.are_remembered) return;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) {
+        const rules::HotPressures& hot = state.car->aggregator.pressures.hot_pressures(wheel);
+        if (!hot.settled || hot.tail.size() < 3
+            || !(std::fabs(hot.tail.mean() - correction.target_hot_psi[wheel]) <= near_psi))
+            return;
+    }
+    state.session.pressures.are_remembered = true;
+    post_right_pressures(state.parts.exporter, order);
+}
+
 }
 
 std::optional<ExportOrder> correct_pressures(StepState& state, const FrameTick& tick, bool has_new_readings) {
@@ -193,8 +209,12 @@ std::optional<ExportOrder> correct_pressures(StepState& state, const FrameTick& 
     PressureCorrection& correction = order.correction;
     correction.cold_psi = *cold;
     correction.target_hot_psi = *target;
+    if (or_zero(frame.cold_tyre_pressure.if_told()) == *cold) correction.driven_psi = cold;
     decide_each_wheel(state, order, is_rain_tyre(compound));
-    if (correction.is_empty()) return std::nullopt;
+    if (correction.is_empty()) {
+        remember_right_pressures(state, order);
+        return std::nullopt;
+    }
 
     const auto [fl, fr, rl, rr] = correction.cold_psi;
     step_log.info("[SETUP] Proactive correction ready: FL={:.1f} FR={:.1f} RL={:.1f} RR={:.1f}", fl, fr, rl,

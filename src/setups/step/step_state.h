@@ -74,7 +74,7 @@ struct SessionState {
     struct {
         std::optional<Instant> corrected_at;
         PerWheel<std::optional<std::pair<PressureVerdict, std::int32_t>>> last_decisions;
-        bool has_reminded = false, was_audited = false, waits_for_tyres = false;
+        bool has_reminded = false, was_audited = false, waits_for_tyres = false, are_remembered = false;
     } pressures = {};
 };
 
