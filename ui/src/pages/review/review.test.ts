@@ -39,6 +39,15 @@ test.each([
   expect(corners.find(({ loss }) => loss > 0)?.name).toBe(costliest);
 });
 
+test("a corner that was learned anew since is still the one that cost the most", async () => {
+  play(review);
+  const corner_performance = report.corner_performance.filter(({ corner_name }) => corner_name !== "Pouhon");
+  const [worst, ...others] = await cornersByLoss({ ...report, corner_performance });
+  expect(worst).toMatchObject({ name: "Pouhon", speeds: [NaN, NaN, NaN] });
+  expect(others).toHaveLength(5);
+  expect(cornerSaid("Turn 2, Pouhon", [...others, worst!])).toBe(worst); // its number was another one then
+});
+
 test("what the best lap gained on the next best one is not taken for a loss of the others", async () => {
   const delta = review.get_delta_trace as Delta;
   const points = delta.points.map((point) => ({ ...point, cumulative_delta: -point.cumulative_delta }));
@@ -148,9 +157,9 @@ test("the corner that was practised is not one where only the gear was called", 
 });
 
 test("a line belongs to its corner in whatever way the coach names it", () => {
-  const corners = [{ id: "Lesmo 1", number: 4 }, { id: "Turn 1", number: 1 }, { id: "Raidillon", number: 5 }] as never;
-  const said = ["Lesmo 1", "Turn 1", "Kurve 5", "Turn 5, Raidillon", "T4", "Raidillon", "Ascari", null];
-  expect(said.map((label) => cornerSaid(label, corners)?.number)).toEqual([4, 1, 5, 5, 4, 5, undefined, undefined]);
+  const corners = [{ id: "Lesmo 1", number: 4 }, { id: "Turn 1", number: 1 }, { id: "Raidillon", number: 5 }, { id: "Fagnes Right", name: "Fagnes rechts", number: 6 }];
+  const said = ["Lesmo 1", "Turn 1", "Kurve 5", "Turn 5, Raidillon", "T4", "Raidillon", "Fagnes rechts", "Ascari", null];
+  expect(said.map((label) => cornerSaid(label, corners as never[])?.["number"])).toEqual([4, 1, 5, 5, 4, 5, 6, undefined, undefined]);
 });
 
 test.each([

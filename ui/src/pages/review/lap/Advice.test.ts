@@ -12,11 +12,12 @@ const piece = { name: "Bruxelles", at: 3000, from: 2500, to: 3500, lost: 0.9, lo
 test.each([
   ["what the coach says there", 4, {}, "Bruxelles Get on the throttle earlier out of Bruxelles."],
   ["what he says of a corner that it is paid for in", 4, { name: "Malmedy", from: 2450 }, "Bruxelles Get on the throttle earlier out of Bruxelles."],
+  ["what he says there, with the corner learned anew since", 4, {}, "Bruxelles Get on the throttle earlier out of Bruxelles.", []],
   ["a spin", 2, {}, "Bruxelles Spin"],
-])("why a corner cost time: %s", async (_, lap_id, other, answer) => {
+])("why a corner cost time: %s", async (_, lap_id, other, answer, corner_performance = report.corner_performance) => {
   play(everything);
   await settings.start();
   const lap = report.laps.find((each) => each.lap_id === lap_id);
-  const { container } = render(Advice, { report, lap, piece: { ...piece, ...other } } as never);
+  const { container } = render(Advice, { report: { ...report, corner_performance }, lap, piece: { ...piece, ...other } } as never);
   expect(container.textContent.trim()).toBe(answer);
 });

@@ -198,24 +198,27 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
   const corners = cornersOf(report);
   const laps = counted(report);
   const last = laps.at(-1);
-  if (!last || !corners.length) return corners;
+  if (!last) return corners;
   const [named, ...deltas] = await Promise.all([
     cornersFor(report, last.lap_id),
     ...laps.map((lap) => deltaOf(report, lap)),
   ]);
+  const places = allCorners(named, report);
   const driven = deltas.flatMap((delta, n) =>
-    delta ? [{ pieces: byCause(delta, allCorners(named, report)), isBest: laps[n]!.lap_time < delta.pb_lap_time }] : [],
+    delta ? [{ pieces: byCause(delta, places), isBest: laps[n]!.lap_time < delta.pb_lap_time }] : [],
   );
-  if (driven.length <= laps.length / 2) return corners;
+  if (!places.length || driven.length <= laps.length / 2) return corners;
   return driven[0]!.pieces
-    .flatMap(({ name, at, from }, n, pieces) => {
+    .map(({ name, at, from }, n, pieces) => {
       const [corner] = corners
         .filter(({ distance }) => distance >= from && distance < (pieces[n + 1]?.from ?? Infinity))
         .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
       // All are held against the best lap, and that one against the next best: what it gained there, the other one lost.
       const lost = driven.map(({ pieces, isBest }) => (isBest ? 0 : pieces[n]!.lost));
       const best = Math.min(0, ...driven.map(({ pieces, isBest }) => (isBest ? -1 : 1) * pieces[n]!.lost));
-      return corner ? [{ ...corner, name, loss: usualLoss(lost) - best }] : [];
+      // Corners may have been learned anew since: of one whose passes went with the old list, the telemetry still tells the time.
+      const unmeasured = { number: -1 - n, id: name, distance: at, speeds: [NaN, NaN, NaN] };
+      return { ...(corner ?? unmeasured), name, loss: usualLoss(lost) - best };
     })
     .sort((a, b) => b.loss - a.loss);
 }

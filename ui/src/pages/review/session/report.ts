@@ -54,10 +54,11 @@ export function cornersOf(report: Report) {
 }
 export type Corner = ReturnType<typeof cornersOf>[number];
 
-// A line has its corner as the coach says it: "Raidillon", "Turn 4", "Kurve 4, Raidillon" or "T4".
-export function cornerSaid(label: string | null, corners: Corner[]) {
-  const turn = Number(/^(?:T|\S+ )(\d+)(?:,|$)/.exec(label ?? "")?.[1]);
-  return corners.find(({ id }) => id === label) ?? corners.find(({ number }) => number === turn);
+// A line has its corner as the coach says it: "Raidillon", "Turn 4", "Kurve 4, Raidillon" or "T4". The name goes first:
+// where corners were learned anew since, another one has that number.
+export function cornerSaid<Known extends Pick<Corner, "number" | "id" | "name">>(label: string | null, corners: Known[]) {
+  const [, turn, name = label] = /^(?:T|\S+ )(\d+)(?:, (.+))?$/.exec(label ?? "") ?? [];
+  return corners.find((corner) => corner.id === name || corner.name === name) ?? corners.find(({ number }) => number === Number(turn));
 }
 
 // The corner that the coach has practised: what costs the most may have no cause that he could name. In others he may
