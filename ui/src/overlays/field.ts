@@ -40,10 +40,11 @@ export function rowsThatFit(cars: Car[], room: number): Car[] {
 export const gapText = (ms: number | null | undefined, ofRace: boolean) =>
   ms == null ? "" : signed(ms / 1000, ofRace || ms >= 10_000 ? 1 : 3);
 
-// A colour's token for each class; none while all cars are of one.
+// A colour's token for each class; none while all cars are of one. Often nothing else tells them apart, so the first ones
+// are no red and green.
 export function classTokens(cars: Car[]) {
   const classes = [...new Set(cars.map((car) => car.car_class))].sort();
-  const tokens = ["loss", "cold", "gain", "warning", "best"];
+  const tokens = ["loss", "cold", "ink", "warning", "best"];
   return (car: Car) => (classes.length > 1 ? tokens[classes.indexOf(car.car_class) % tokens.length] : undefined);
 }
 
