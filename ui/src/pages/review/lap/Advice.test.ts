@@ -21,3 +21,15 @@ test.each([
   const { container } = render(Advice, { report: { ...report, corner_performance }, lap, piece: { ...piece, ...other } } as never);
   expect(container.textContent.trim()).toBe(answer);
 });
+
+test.each([
+  ["ready", "Bruxelles The coach talks about it from your next lap on."],
+  ["missing", "No voice is installed yet: the coach is silent, and gives no advice on your corners. Set up the voice"],
+] as const)("what follows the switch when the voice is %s", async (state, answer) => {
+  play({ ...everything, get_voice_status: { state, error: "" } as never });
+  await settings.start();
+  const silent = { ...report, coaching_tips: [], mistakes: [] };
+  const { container } = render(Advice, { report: silent, lap: report.laps[3], piece: { ...piece, lostOnEntry: 0 } } as never);
+  container.querySelector<HTMLElement>("[role=switch]")!.click();
+  await expect.poll(() => container.textContent.trim()).toBe(answer);
+});
