@@ -80,6 +80,7 @@ struct Table {
     Phrases negations, before_orders;
     // "I've got more tc now", "It's better with less tc": no orders. But "Let's try with less tc" is one.
     Phrases owning, with_words, wishes;
+    Phrases taking_back;  // "More tc. No, leave it." But "More tc, no grip!" stays one
     std::vector<Aid> aids;
     std::vector<Step> steps;
     std::vector<Row> quick_questions, keywords;
@@ -90,8 +91,8 @@ constexpr auto description(Of<Table>) {
                   field<&T::corner_words>(), field<&T::beside_corners>(), field<&T::pressure_stems>(),
                   field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::numbers>(),
                   field<&T::negations>(), field<&T::before_orders>(), field<&T::owning>(),
-                  field<&T::with_words>(), field<&T::wishes>(), field<&T::aids>(), field<&T::steps>(),
-                  field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::with_words>(), field<&T::wishes>(), field<&T::taking_back>(), field<&T::aids>(),
+                  field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 const Table& table() {
@@ -162,28 +163,59 @@ bool tells_how_it_is(std::string_view before, std::string_view text) {
                && std::ranges::none_of(words(bare), is_wish));
 }
 
-bool holds_order(std::string_view text, std::string_view order) {
-    for (std::size_t at = text.find(order); at != text.npos; at = text.find(order, at + 1)) {
-        const std::string_view before = text.substr(0, at), rest = text.substr(at + order.size());
-        const bool ends_there = rest.empty() || rest[0] < 'a' || rest[0] > 'z';
-        const std::size_t mark = rest.find_first_of("?!.");  // "Does it need more tc? It keeps sliding."
-        const bool is_asked = mark != rest.npos && rest[mark] == '?';
-        if (ends_there && !is_asked && !is_negated(before) && !tells_how_it_is(before, text)) return true;
-    }
-    return false;
+// Whether the words from `at` to `end`, "more tc", are meant as one.
+bool is_order(std::string_view text, std::size_t at, std::size_t end) {
+    const std::string_view before = text.substr(0, at), rest = text.substr(end);
+    const bool ends_there = rest.empty() || rest[0] < 'a' || rest[0] > 'z';
+    const std::size_t mark = rest.find_first_of("?!.");  // "Does it need more tc? It keeps sliding."
+    const bool is_asked = mark != rest.npos && rest[mark] == '?';
+    return ends_there && !is_asked && !is_negated(before) && !tells_how_it_is(before, text);
+}
+
+bool is_taken_back(std::string_view behind) {
+    std::string padded = fmt::format(" {},", behind);
+    for (char& mark : padded)
+        if (mark == '.' || mark == '!') mark = ',';
+    return std::ranges::any_of(table().taking_back,
+                               [&](const std::string& phrase) { return contains(padded, " " + phrase); });
+}
+
+struct Order {
+    std::string words;  // "more tc"
+    As as = As::words;
+    AidStep step;
+};
+
+const std::vector<Order>& orders() {
+    static const std::vector<Order> all = [] {
+        std::vector<Order> found;
+        for (const Aid& aid : table().aids)
+            for (const std::string& name : aid.names)
+                for (const Step& step : table().steps)
+                    for (const std::string& wording : step.wordings)
+                        found.push_back({replace_all(wording, "{}", name), step.as, {aid.tc, step.up}});
+        return found;
+    }();
+    return all;
 }
 
 std::optional<AidStep> aid_step(const Words& said) {
     const std::string text = replace_all(with_joined_letters(said), "’", "'");
     const std::string bare = normalize_for_matching(text);
-    for (const Aid& aid : table().aids)
-        for (const std::string& name : aid.names)
-            for (const Step& step : table().steps)
-                for (const std::string& wording : step.wordings)
-                    if (const std::string order = replace_all(wording, "{}", name);
-                        step.as == As::all ? bare == order : holds_order(text, order))
-                        return AidStep{aid.tc, step.up};
-    return std::nullopt;
+    std::optional<AidStep> last;  // "More tc. No, less tc."
+    std::size_t last_end = 0;
+    for (const auto& [words, as, step] : orders()) {
+        if (as == As::all) {
+            if (bare == words) return step;
+            continue;
+        }
+        for (std::size_t at = text.find(words, last_end); at != text.npos; at = text.find(words, at + 1)) {
+            if (!is_order(text, at, at + words.size())) continue;
+            last = step;
+            last_end = at + words.size();
+        }
+    }
+    return is_taken_back(std::string_view(text).substr(last_end)) ? std::nullopt : last;
 }
 
 std::optional<VoiceCommand> first_that_fits(const std::vector<Row>& rows, const std::string& padded) {
