@@ -1391,6 +1391,28 @@ TEST_F(Feeds, a_stint_has_a_usual_length_once_a_quarter_of_the_field_has_stopped
     EXPECT_EQ(expected_after_stop_of(0), 7U);
 }
 
+TEST_F(Feeds, outside_races_who_has_no_place_yet_comes_behind_the_others) {
+    for (const std::int32_t id : {1, 2, 3}) add_car(id, 0).best_lap_time_ms.reset();
+    add_car(4, 1);
+    cars()[2].name = "";  // nobody has joined yet
+    frame.opponents.player_name = "Ann Lee";
+    frame.opponents.focused_car_id = 2;
+    const auto listed = [&](std::uint8_t kind, bool is_stream) {
+        frame.session.session_type = kind;
+        tick.spectator = is_stream;
+        run();
+        std::string rows;
+        const TimingTowerData tower = *feed<TimingTowerData>("timing_tower");
+        for (const TimingTowerEntry& row : tower.entries)
+            rows += fmt::format("P{} {}{}\n", row.position, row.name, row.focused ? " *" : "");
+        return rows;
+    };
+    using namespace telemetry::session_type;
+    EXPECT_EQ(listed(qualifying, true), "P1 Driver 4\nP2 Driver 1\nP3 Driver 2 *\n");
+    EXPECT_EQ(listed(practice, false), "P1 Driver 4\nP2 Ann Lee *\nP3 Driver 1\nP4 Driver 2\n");
+    EXPECT_EQ(listed(race, true), "P1 Driver 4\n") << "there he is out of it";
+}
+
 TEST_F(Feeds, nobody_makes_a_stop_in_practice) {
     frame.session.session_type = telemetry::session_type::practice;
     add_car(1, 1);
