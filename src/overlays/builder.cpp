@@ -130,8 +130,9 @@ void Builder::watch_safety_car(const Moment& now) {
         std::chrono::duration_cast<std::chrono::milliseconds>(parts_.clock.wall_now().time_since_epoch())
             .count();
     const bool is_over = is_from_earlier_session(safety_car->status(), now, now_ms);
-    const bool stops =
-        (std::exchange(must_stop_safety_car_, false) || is_over) && safety_car->status().active;
+    const bool is_another_session = std::exchange(must_stop_safety_car_, false) || is_over;
+    const bool stops = is_another_session && safety_car->status().active;
+    if (is_another_session) safety_car->begin_session();
     memory_.virtual_safety_car = safety_car->status().active && !stops;
     if (!safety_car->status().active) return;
     const auto violations = stops ? safety_car->stop_vsc(now_ms) : safety_car->check(cars_out(now), now_ms);

@@ -22,6 +22,7 @@ void VirtualSafetyCar::start_vsc(Limits limits, std::int64_t now_ms) {
     status_.time_tolerance_ms = limits.time_tolerance_ms ? limits.time_tolerance_ms : usual.time_tolerance_ms;
     status_.started_at_ms = now_ms;
     speeding_.clear();
+    if (std::exchange(is_list_old_, false)) clear_vsc_violations();
 }
 
 std::vector<VscViolation> VirtualSafetyCar::stop_vsc(std::int64_t now_ms) {

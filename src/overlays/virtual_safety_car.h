@@ -48,6 +48,8 @@ public:
     std::vector<VscViolation> stop_vsc(std::int64_t now_ms);            // those who were still too fast
     void set_vsc_limits(Limits limits);                                 // only between phases
     void clear_vsc_violations() { status_.violations.clear(); }
+    // The stewards may still go through the list of the last one: it goes with the first phase of this.
+    void begin_session() { is_list_old_ = true; }
     [[nodiscard]] const VscStatus& status() const { return status_; }
 
     // Once a tick. Answers the violations that have ended with it.
@@ -64,6 +66,7 @@ private:
     VscStatus status_;
     std::map<std::int32_t, Speeding> speeding_;  // by id
     std::int64_t checked_at_ms_ = 0;
+    bool is_list_old_ = false;
 };
 
 }

@@ -1003,6 +1003,12 @@ TEST_F(Feeds, another_session_stops_the_safety_car_and_names_who_was_still_too_f
     run(2);
     EXPECT_EQ(stopped, 1);
     EXPECT_EQ(safety_car.lock()->status().violations.at(0).driver_name, "Driver 12");
+    for (const std::size_t listed : {0U, 1U}) {
+        safety_car.lock()->start_vsc({}, 0);
+        EXPECT_EQ(safety_car.lock()->status().violations.size(), listed) << "only those of this session";
+        run(40);
+        safety_car.lock()->stop_vsc(INT32_MAX);
+    }
 }
 
 TEST_F(Feeds, a_safety_car_of_the_last_run_holds_for_its_session_alone) {
