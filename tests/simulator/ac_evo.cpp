@@ -37,7 +37,7 @@ public:
         statics_.set(statics::game_version, "0.8.3");
         statics_.set(statics::track, "Spa");
         statics_.set(statics::layout, "Grand Prix");
-        statics_.set(statics::track_length, as_float(spa().length()));
+        statics_.set(statics::track_length, as_float(circuit().length()));
         graphics_.set(graphics::tank, 120);
         graphics_.set(graphics::car_names[2], outlets.car.empty() ? "992 GT3 R" : outlets.car);
         graphics_.set(Whole{2412}, gears);

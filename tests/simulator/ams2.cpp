@@ -65,7 +65,7 @@ public:
         page_.set(only::build, 2586);
         page_.set(page::track, "Spa-Francorchamps");
         page_.set(page::track_variation, "Grand Prix");
-        page_.set(page::track_length, as_float(spa().length()));
+        page_.set(page::track_length, as_float(circuit().length()));
         page_.set(only::sectors, 3);
         page_.set(page::max_rpm, 9250);
         page_.set(only::gears, gears);
@@ -110,7 +110,7 @@ private:
         const CarState& player = moment.cars[static_cast<std::size_t>(moment.player)];
         const bool is_race = moment.kind == Kind::race;
         // The formation lap is a session of its own, from the grid on.
-        const bool is_before_it = player.stage == Stage::grid && player.run_up > spa().length();
+        const bool is_before_it = player.stage == Stage::grid && player.run_up > circuit().length();
         page_.set(page::session_state, player.stage == Stage::formation || is_before_it ? formation_lap
                                        : moment.is_time_trial
                                            ? time_attack

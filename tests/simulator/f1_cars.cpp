@@ -126,7 +126,7 @@ void write_f1_lap(F1Packet& packet, std::size_t index, const Moment& moment) {
         if (car.sector > 1) write_time(entry, l::second_sector, car.lap_sectors[1]);
     }
     entry.set(l::distance, as_float(distance));
-    entry.set(f1_only::lap::total_distance, as_float(laps * spa().length() + distance));
+    entry.set(f1_only::lap::total_distance, as_float(laps * circuit().length() + distance));
     entry.set(l::position, byte(car.position));
     entry.set(f1_only::lap::grid_position, moment.kind == Kind::race ? byte(static_cast<int>(index) + 1) : 0);
     entry.set(l::lap, byte(moment.kind == Kind::race && car.has_finished ? laps : laps + 1));

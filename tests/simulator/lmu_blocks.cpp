@@ -109,7 +109,7 @@ void LmuBlocks::set_session(const Moment& moment, int session) {
     scoring.set(scoring::now, moment.time);
     scoring.set(scoring::end, moment.time + moment.time_left);
     scoring.set(scoring::max_laps, moment.kind == Kind::race ? moment.laps : 0x7FFF'FFFF);
-    scoring.set(scoring::lap_length, spa().length());
+    scoring.set(scoring::lap_length, circuit().length());
     scoring.set(scoring::phase, phase_of(moment));
     scoring.set(scoring::ambient_temp, 22);
     scoring.set(scoring::track_temp, 30);
@@ -145,7 +145,7 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index, std::size_
     const bool owes = car.penalty >= Penalty::drive_through && car.penalty <= Penalty::seconds;
     row.set(scoring::penalties, owes);
     row.set(scoring::path_lateral, car.is_off_road ? 12 : 0);
-    row.set(scoring::lap_distance, std::fmod(car.metres - distance_line + spa().length(), spa().length()));
+    row.set(scoring::lap_distance, std::fmod(car.metres - distance_line + circuit().length(), circuit().length()));
     row.set(scoring::best_lap, clock.best_lap.value_or(-1));
     row.set(scoring::last_lap, clock.last_lap.value_or(-1));
     const double last_sector_1 =

@@ -68,7 +68,7 @@ public:
         page_.set(page::driver_data_size, raceroom::driver_size);
         page_.set(page::track, "Spa-Francorchamps");
         page_.set(page::layout, "Grand Prix");
-        page_.set(page::layout_length, as_float(spa().length()));
+        page_.set(page::layout_length, as_float(circuit().length()));
         page_.set(page::car, outlets.car.empty() ? "Aquila CR1 Sports GT" : outlets.car);
         page_.set(page::player_class, frj_cup);
         page_.set(page::max_engine_speed, as_float(9250 * rad_of_rpm));
