@@ -117,6 +117,7 @@ std::optional<ReferenceTrace> ReferenceTrace::of_samples(std::span<const Sample>
     }
     const auto placed = std::ranges::count_if(points, is_finite, &Point::position);
     if (is_most(static_cast<std::size_t>(placed), points.size())) trace.set_positions(std::move(positions));
+    trace.times_ = trace.find_times();
     return trace;
 }
 
@@ -203,7 +204,7 @@ bool ReferenceTrace::is_curved_at(const Vec3& position, float distance) const {
     return from && at && to && std::fabs(bend(*from, *at, *to).value_or(0)) >= 0.002F;
 }
 
-std::optional<ReferenceTimes> ReferenceTrace::times() const {
+std::optional<ReferenceTimes> ReferenceTrace::find_times() const {
     ReferenceTimes times{.points = {{0, 0}}, .lap_length_m = length_};
     double elapsed = 0;
     for (float from = 0; from < length_;) {

@@ -45,7 +45,7 @@ public:
     [[nodiscard]] bool is_curved_at(const telemetry::Vec3& position, float distance) const;
 
     // None when speeds are missing.
-    [[nodiscard]] std::optional<ReferenceTimes> times() const;
+    [[nodiscard]] const std::optional<ReferenceTimes>& times() const { return times_; }
 
 private:
     using Plane = std::array<float, 2>;
@@ -57,10 +57,12 @@ private:
         return {position[axes_[0]], position[axes_[1]]};
     }
     void set_positions(std::vector<telemetry::Vec3> positions);
+    [[nodiscard]] std::optional<ReferenceTimes> find_times() const;
 
     std::vector<float> speeds_;               // by station; not a number where there is no sample
     std::vector<telemetry::Vec3> positions_;  // the same; empty when too few samples tell them
     std::array<std::size_t, 2> axes_{0, 2};   // those along the ground: some games have another one point up
+    std::optional<ReferenceTimes> times_;
     std::int64_t lap_id_ = 0;
     float length_ = 0, largest_gap_ = 0;
 };

@@ -34,6 +34,13 @@ bool has_line_before_it(std::int32_t clock_ms, float driven) {
     return clock_ms <= 0 || (clock_ms < from_last_row && driven > 0.9F);
 }
 
+// On the straights it drives more of the lap in a second than in the corners.
+float share_of_time(float driven, const coaching::ReferenceTimes* usual_lap) {
+    if (!usual_lap) return driven;
+    const double metres = double{driven} * usual_lap->lap_length_m;
+    return static_cast<float>(usual_lap->at(metres) / usual_lap->at(usual_lap->lap_length_m));
+}
+
 float laps_done(const PlaceInRace& car) { return static_cast<float>(car.lap_number - 1) + car.driven; }
 
 // How long a lap takes the car, beside the driver's: 0.9 is faster. By their best ones, as the last may have
@@ -71,7 +78,8 @@ float FormationLap::laps_to_green(const telemetry::TelemetryData& frame) {
 }
 
 std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, std::optional<float> pace,
-                                         const std::optional<PlaceInRace>& leader, bool is_pace_rough) {
+                                         const std::optional<PlaceInRace>& leader, bool is_pace_rough,
+                                         const coaching::ReferenceTimes* usual_lap) {
     constexpr float another_class = 0.96F, much_quicker = 0.65F;
     const telemetry::SessionContext& session = frame.session;
     if (!session.is_race()) return std::nullopt;
@@ -86,6 +94,8 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
         if (first.lap_number == 1) first.driven = 0;
     }
     if (session.total_race_laps > 0 && own.lap_number > *session.total_race_laps) return 0;
+    const float driven = laps_done(own);
+    for (PlaceInRace* car : {&own, &first}) car->driven = share_of_time(car->driven, usual_lap);
     if (leader) laps_down_ = std::max(static_cast<std::int32_t>(laps_done(first) - laps_done(own)), 0);
 
     const float seconds = session.time_remaining_ms.value_or(NAN) / 1000;
@@ -122,12 +132,25 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     if (first.lap_time > another_class) {
         last = *last - laps_down_;
     } else {
-        const float until_end = (static_cast<float>(*last) - laps_done(first)) * first.lap_time;
-        if (until_end > 0 || !own_last_)
-            own_last_ = lap_at(laps_done(own) + std::max(until_end, 0.0F), own_last_, until_end);
+        const float until_flag = (static_cast<float>(*last) - laps_done(first)) * first.lap_time;
+        constexpr float by_time = 0.02F, by_distance = 0.07F;
+        find_own_last(laps_done(own), until_flag, usual_lap ? by_time : by_distance);
         last = own_last_;
     }
-    return std::max(static_cast<float>(*last) - laps_done(own), 0.0F);
+    return std::max(static_cast<float>(*last) - driven, 0.0F);
+}
+
+// Shortly before the flag nothing is held on to: a last lap that comes late is better than one that is none.
+void RaceEnd::find_own_last(float own_laps, float until_flag, float doubt) {
+    constexpr float few_laps = 1.5F, side_by_side = 0.01F;
+    const auto lap_after = [](float laps) { return static_cast<std::int32_t>(std::ceil(laps)); };
+    if (until_flag > few_laps)
+        own_last_ = lap_at(own_laps + until_flag, own_last_, until_flag);
+    else if (until_flag > 0)
+        own_last_ = lap_after(own_laps + until_flag + side_by_side + doubt * std::min(until_flag, 1.0F));
+    else if (!is_leader_home_)
+        own_last_ = lap_after(own_laps + side_by_side);
+    is_leader_home_ = until_flag <= 0;
 }
 
 }

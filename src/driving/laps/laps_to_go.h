@@ -1,4 +1,5 @@
 #pragma once
+#include "coaching/queue/reference_times.h"
 #include "telemetry/frame/telemetry_data.h"
 
 #include <optional>
@@ -34,11 +35,13 @@ class RaceEnd {
 public:
     // From here to the driver's last crossing. `leader`: none when nobody knows him; the driver then counts
     // as one. Who is lapped has a lap less to go, and who drives in a slower class will have been lapped more
-    // often by then.
+    // often by then. While nobody can tell which of the two crosses the line first, the lap after it counts,
+    // too. `usual_lap`: tells how much of its time a car needs to a place on the lap.
     [[nodiscard]] std::optional<float> laps_to_go(const telemetry::TelemetryData& frame,
                                                   std::optional<float> pace,
                                                   const std::optional<PlaceInRace>& leader,
-                                                  bool is_pace_rough = false);
+                                                  bool is_pace_rough = false,
+                                                  const coaching::ReferenceTimes* usual_lap = nullptr);
     // The time will run out before the leader has ended his lap: no estimate can change that any more, and a
     // rough pace has to leave room for a much quicker lap.
     [[nodiscard]] bool is_time_up() const { return is_time_up_; }
@@ -46,12 +49,17 @@ public:
     [[nodiscard]] bool may_last_longer() const { return may_last_longer_; }
 
 private:
+    // Of who drives in a slower class. `until_flag`: his laps in the time that the leader still needs.
+    // `doubt`: how wrong a lap of that may be.
+    void find_own_last(float own_laps, float until_flag, float doubt);
+
     bool is_time_up_ = false, may_last_longer_ = false;
     bool was_lapped_ = false;                 // or about to be: he was shown a blue flag
     std::int32_t laps_down_ = 0;              // when the leader was last seen
     std::optional<std::int32_t> time_up_on_;  // the leader's lap, as it was while the clock still ran
     std::optional<PlaceInRace> own_at_zero_;  // the driver's place as the clock reached 0
     std::optional<std::int32_t> own_last_;    // of who drives in a slower class
+    bool is_leader_home_ = false;
 };
 
 }

@@ -126,7 +126,10 @@ std::optional<float> follow_laps_to_go(PerSession& session, const TickFacts& fac
                                        const ExpectedPace& pace) {
     const auto leader =
         leader_of(facts.frame, facts.standings, pace.seconds, session.leader.step(facts.frame, facts.now));
-    const auto laps = session.race_end.laps_to_go(facts.frame, pace.seconds, leader, pace.is_rough);
+    const auto& best_lap = facts.references.trace;
+    const auto laps =
+        session.race_end.laps_to_go(facts.frame, pace.seconds, leader, pace.is_rough,
+                                    best_lap && best_lap->times() ? &*best_lap->times() : nullptr);
     if (!laps) return std::nullopt;
     const float steady = std::max(session.laps_to_go.step(*laps, facts.now), 0.0F);
     return facts.frame.penalty == telemetry::Penalty::disqualification ? 0 : steady;

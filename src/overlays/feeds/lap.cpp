@@ -52,20 +52,17 @@ std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
     if (const std::int32_t* told = frame.delta_to_best_ms.if_told())
         return *told != 0 || plausible(frame.opponents.player_best_lap_time_ms) ? std::optional(*told)
                                                                                 : std::nullopt;
-    if (trace_ != now.track.references.trace) {
-        trace_ = now.track.references.trace;
-        auto times = trace_ ? trace_->times() : std::nullopt;
-        times_ = times ? std::make_shared<const coaching::ReferenceTimes>(std::move(*times)) : nullptr;
-    }
+    const auto& best = now.track.references.trace;
     // A race's first lap may count from the green light, long before the line, and one out of the garage from
     // there.
     const bool is_comparable =
         frame.session.is_race() ? frame.lap_number > 1 : now.tick.phase != telemetry::LapPhase::OutLap;
-    if (!times_ || !is_comparable || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0))
+    if (!best || !best->times() || !is_comparable || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0))
         return std::nullopt;
-    const double behind = frame.current_lap_time_ms / 1000.0 - times_->at(frame.distance);
+    const coaching::ReferenceTimes& times = *best->times();
+    const double behind = frame.current_lap_time_ms / 1000.0 - times.at(frame.distance);
     // At the line, the lap's clock and its distance do not start again in the same frame.
-    if (std::fabs(behind) > times_->points.back().time_s / 2) return ms_;
+    if (std::fabs(behind) > times.points.back().time_s / 2) return ms_;
     return saturated<std::int32_t>(behind * 1000);
 }
 

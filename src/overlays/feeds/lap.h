@@ -93,8 +93,6 @@ private:
 
     std::optional<std::int32_t> ms_;
     std::vector<float> at_piece_starts_;  // s
-    std::shared_ptr<const coaching::ReferenceTrace> trace_;
-    std::shared_ptr<const coaching::ReferenceTimes> times_;  // of that trace
 };
 
 [[nodiscard]] std::optional<SectorComparisonData> sector_comparison(const Moment& now);

@@ -205,6 +205,31 @@ TEST(LapsToGo, go_on_to_the_lap_that_the_clock_had_shown) {
     EXPECT_EQ(at(0, {12, 0.3F}, {12, 0.1F}), 0);
 }
 
+// The leader of a faster class comes to the line with him. Both drive the first half of a lap slowly.
+TEST(LapsToGo, have_one_more_until_it_is_clear_who_is_first_at_the_line) {
+    const coaching::ReferenceTimes usual_lap{{{0, 0}, {2500, 60}, {5000, 90}}, 5000};
+    const PlaceInRace out{20, 0.05F, 0.8F}, comes_home{20, 0.96F, 0.8F}, is_home{21, 0.001F, 0.8F};
+    struct Case {
+        PlaceInRace leader;
+        float driven;
+        std::int32_t last;
+    };
+    for (const auto& cases : {std::vector<Case>{{out, 0.15F, 16}, {comes_home, 0.85F, 16}},
+                              {{out, 0.2F, 17}, {comes_home, 0.965F, 17}, {is_home, 0.98F, 16}},
+                              {{out, 0.22F, 17}, {comes_home, 0.99F, 17}, {is_home, 1.01F, 17}}}) {
+        RaceEnd end;
+        for (const auto& [leader, driven, last] : cases) {
+            telemetry::TelemetryData frame{.lap_number = 16 + static_cast<std::int32_t>(driven)};
+            frame.normalized_position = std::fmod(driven, 1.0F);
+            frame.session.session_type = telemetry::session_type::race;
+            frame.session.total_race_laps = 20;
+            EXPECT_NEAR(end.laps_to_go(frame, 100, leader, false, &usual_lap).value(),
+                        static_cast<float>(last) - 15 - driven, 0.001F)
+                << driven;
+        }
+    }
+}
+
 // In a race by time the last lap is reckoned from the leader's pace, and does not go to and fro.
 TEST(LapsToGo, are_those_that_the_leader_has_time_for) {
     RaceEnd end;

@@ -28,7 +28,7 @@ namespace {
 std::vector<TimedSample> timed(const ReferenceTrace& trace) {
     constexpr float step_m = 5;
     std::vector<TimedSample> samples;
-    const auto times = trace.times();
+    const auto& times = trace.times();
     for (float distance = 0; times && distance <= trace.length(); distance += step_m)
         samples.push_back({distance, trace.speed_at(distance).value_or(0), times->at(distance)});
     return samples;
