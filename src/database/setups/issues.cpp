@@ -137,6 +137,20 @@ Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& is
 }
 
 Result<> file_driver_request(Database& db, SetupIssueRecord request) {
+    // "More tc", and then "less tc": he takes a step back, and asks for none the other way.
+    const std::int64_t taken_back =
+        TRY(db.change(R"sql(
+        UPDATE setup_issues SET evaluated_at = NULL,
+            superseded_at = IIF(json_extract(action_json, '$.amount') > json_extract(?3, '$.amount'), NULL, ?4),
+            action_json = json_set(action_json, '$.amount',
+                json_extract(action_json, '$.amount') - json_extract(?3, '$.amount'))
+        WHERE issue_id = (SELECT MAX(issue_id) FROM setup_issues
+            WHERE session_id = ?1 AND source = ?2
+                AND json_extract(action_json, '$.parameter') = json_extract(?3, '$.parameter')
+                AND json_extract(action_json, '$.direction') <> json_extract(?3, '$.direction')
+                AND applied_at IS NULL AND unachievable_at IS NULL AND superseded_at IS NULL))sql",
+                      request.session_id, request.source, request.action_json, db.now()));
+    if (taken_back > 0) return {};
     constexpr int most_rows = 20;  // the insert ignores a row that breaks any other constraint, too
     for (int row = 0; row < most_rows; ++row) {
         if (TRY(insert_setup_issue(db, request)) != 0) return {};

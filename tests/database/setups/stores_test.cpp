@@ -73,25 +73,45 @@ TEST_F(SetupStores, the_life_of_an_issue) {
     EXPECT_EQ(offered(), 0);
 }
 
-TEST_F(SetupStores, a_request_that_the_driver_has_carried_out_himself_is_done) {
-    start({});
-    const auto ask = [&](const char* direction) {
+class DriverRequests : public SetupStores {
+protected:
+    DriverRequests() { start({}); }
+    void ask(const char* direction) {
         const std::string action =
             fmt::format(R"({{"parameter":"tc_level","direction":"{}","amount":1.0}})", direction);
         ASSERT_TRUE(file_driver_request(db, {.session_id = 1,
                                              .issue_type = fmt::format("driver_tc_level_{}", direction),
                                              .source = "driver",
                                              .action_json = action}));
+    }
+};
+
+TEST_F(DriverRequests, are_taken_back_by_the_opposite) {
+    const auto open = [&] {
+        return db
+            .rows<std::string>(
+                "SELECT json_extract(action_json, '$.direction', '$.amount') "
+                "FROM setup_issues WHERE superseded_at IS NULL")
+            .value();
     };
-    ask("increase");
+    for (const char* direction : {"increase", "increase", "decrease"}) ask(direction);
+    EXPECT_EQ(open(), std::vector<std::string>{R"(["increase",1.0])"});
     ask("decrease");
+    EXPECT_EQ(open(), std::vector<std::string>{});
+    ask("decrease");
+    EXPECT_EQ(open(), std::vector<std::string>{R"(["decrease",1.0])"});
+}
+
+TEST_F(DriverRequests, that_he_has_carried_out_himself_are_done) {
+    ask("increase");
     const auto settled = [&](const char* aid, const char* direction) {
         return settle_driver_requests(db, porsche, spa, aid, direction).value();
     };
     EXPECT_EQ(settled("abs_level", "increase"), 0);
+    EXPECT_EQ(settled("tc_level", "decrease"), 0);
+    EXPECT_EQ(offered(), 1);
     EXPECT_EQ(settled("tc_level", "increase"), 1);
     EXPECT_EQ(settled("tc_level", "increase"), 0);
-    EXPECT_EQ(offered(), 1) << "the other way is still open";
 }
 
 TEST_F(SetupStores, issues_of_older_rules_are_not_offered) {
