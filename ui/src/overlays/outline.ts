@@ -4,14 +4,17 @@ interface Point {
   bin: number;
   x: number;
   z: number;
+  byOne?: boolean; // only one car was there to tell
 }
 const [bins, mostSamples, leastAgreeing, withinMetres] = [1000, 50, 5, 15];
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!;
 
-// The shape of a track, learned from where the cars drive. One car that is off the road cannot bend it.
+// The shape of a track, learned from where the cars drive. One car that is off the road cannot bend it, but where a game
+// tells of no other it is believed until two agree.
 export class Outline {
   #samples = new Map<number, TrackMapCar[]>();
   #confirmed: (Point | undefined)[] = [];
+  #drivers = new Set<number>();
   #key: string;
 
   constructor(track: string) {
@@ -24,13 +27,16 @@ export class Outline {
   }
 
   learn(cars: TrackMapCar[]) {
+    for (const { id } of cars) this.#drivers.add(id);
     for (const car of cars) {
       const bin = Math.min(Math.max(Math.floor(car.lap_distance * bins), 0), bins - 1);
       const samples = [...(this.#samples.get(bin) ?? []), car].slice(-mostSamples);
       this.#samples.set(bin, samples);
       const [x, z] = [median(samples.map(({ x }) => x)), median(samples.map(({ z }) => z))];
       const agreeing = samples.filter((sample) => Math.hypot(sample.x - x, sample.z - z) <= withinMetres);
+      const known = this.#confirmed[bin];
       if (agreeing.length >= leastAgreeing && agreeing.some(({ id }) => id !== agreeing[0]!.id)) this.#confirmed[bin] = { bin, x, z };
+      else if (this.#drivers.size === 1 && (!known || known.byOne)) this.#confirmed[bin] = { bin, x, z, byOne: true };
     }
   }
 

@@ -230,7 +230,21 @@ test("the outline is what two cars agree on, and is kept", () => {
   expect(outline.points()).toEqual([]);
   outline.learn([car(3, 12)]);
   outline.save();
-  expect(new Outline("spa").points()).toEqual([{ bin: 500, x: 10, z: 0 }]);
+  const alone = new Outline("spa");
+  alone.learn([car(1, 90)]);
+  expect(alone.points()).toEqual([{ bin: 500, x: 10, z: 0 }]);
+});
+
+test("one car alone draws the outline, until two agree on another", () => {
+  const outline = new Outline("monza");
+  const car = (id: number, x: number) => ({ id, x, z: 0, lap_distance: 0.5, stopped: false });
+  const x = () => outline.points()[0]?.x;
+  outline.learn([car(1, 90)]);
+  expect(x()).toBe(90);
+  outline.learn([car(1, 10), car(1, 11)]);
+  expect(x()).toBe(11);
+  outline.learn([car(2, 40), car(2, 41), car(2, 42), car(3, 41), car(3, 41)]);
+  expect(x()).toBe(41);
 });
 
 test.each([
