@@ -31,6 +31,9 @@ export const gainOrLoss = (lost: Value) => (!lost ? "var(--ink)" : lost < 0 ? "v
 export const gearText = (gear: number) => (gear < 0 ? "R" : gear === 0 ? "N" : String(gear));
 export const medal = (position: number) => ["#ffd700", "#c9ced6", "#d9914f"][position - 1] ?? "var(--ink)";
 
+// Of a name in a lower third: a long one is smaller, so that its end is not cut off.
+export const nameSize = (name: string, usual: number, letters: number) => `${usual * within(letters / name.length, 0.6)}px`;
+
 const two = (value: number) => String(Math.floor(value)).padStart(2, "0");
 
 // 3725000 -> "1:02:05"
