@@ -301,6 +301,9 @@ std::optional<std::string> answer_from_facts(const VoiceCommand& question,
         return texts.translate("session.none_active");
     }
     log_info("PTT: answered from telemetry, no model call (CVX-4517)");
+    const auto of_tires = [&] {
+        return tyre_answer(session->tyres.value_or(Summary::Tyres{}), question.words == "pressures", texts);
+    };
     switch (question.kind) {
         case status: return status_answer(*session, texts);
         case focus: return focus_answer(*session, texts);
@@ -308,10 +311,11 @@ std::optional<std::string> answer_from_facts(const VoiceCommand& question,
         case corner:
             return session->corner_lesson.empty() ? corner_answer(question.corner, session->corner, texts)
                                                   : session->corner_lesson;
-        case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
-        case tires:
-            return tyre_answer(session->tyres.value_or(Summary::Tyres{}), question.words == "pressures",
-                               texts);
+        case fuel: {
+            const std::string tank = fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
+            return question.and_tires ? sentences({tank, of_tires()}) : tank;
+        }
+        case tires: return of_tires();
         case electronics: return texts.translate(question.step.confirmation_key());
         case free_form: break;
     }

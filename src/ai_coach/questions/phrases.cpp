@@ -218,16 +218,22 @@ std::optional<AidStep> aid_step(const Words& said) {
     return is_taken_back(std::string_view(text).substr(last_end)) ? std::nullopt : last;
 }
 
+bool fits(const Row& row, const std::string& padded) {
+    return std::ranges::any_of(row.phrases, [&](const std::string& phrase) {
+        const std::string wanted = " " + phrase + (row.as == As::beginning ? "" : " ");
+        return row.as == As::all ? padded == wanted : contains(padded, wanted);
+    });
+}
+
 std::optional<VoiceCommand> first_that_fits(const std::vector<Row>& rows, const std::string& padded) {
-    for (const Row& row : rows) {
-        const auto fits = [&](const std::string& phrase) {
-            const std::string wanted = " " + phrase + (row.as == As::beginning ? "" : " ");
-            return row.as == As::all ? padded == wanted : contains(padded, wanted);
-        };
-        if (std::ranges::any_of(row.phrases, fits))
-            return VoiceCommand{.kind = row.kind, .words = row.question};
-    }
-    return std::nullopt;
+    const auto row = std::ranges::find_if(rows, [&](const Row& each) { return fits(each, padded); });
+    if (row == rows.end()) return std::nullopt;
+    return VoiceCommand{.kind = row->kind, .words = row->question};
+}
+
+bool asks_for(Kind kind, const std::string& padded) {
+    return std::ranges::any_of(table().quick_questions,
+                               [&](const Row& row) { return row.kind == kind && fits(row, padded); });
 }
 
 // `padded`: with blanks around it. A stem begins a word.
@@ -314,7 +320,11 @@ VoiceCommand match_voice_command(std::string_view text) {
         return {.kind = Kind::electronics, .step = *step};
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
         const bool answers_with_figures = quick->kind == Kind::tires || quick->kind == Kind::fuel;
-        if (quick->kind == Kind::tires && has_any(table().pressure_stems, padded)) quick->words = "pressures";
+        if (answers_with_figures && asks_for(Kind::tires, padded)) {
+            quick->and_tires = asks_for(Kind::fuel, padded);
+            if (quick->and_tires) quick->kind = Kind::fuel;
+            if (has_any(table().pressure_stems, padded)) quick->words = "pressures";
+        }
         if (!answers_with_figures || !asks_for_advice(text)) return *quick;
     }
     if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};

@@ -24,6 +24,7 @@ struct VoiceCommand {
     std::uint64_t corner = 0;
     std::string words;
     AidStep step;
+    bool and_tires = false;  // "Fuel and tires?"
 
     [[nodiscard]] std::string question_text() const;
     [[nodiscard]] std::string log_label() const;  // never with the driver's words

@@ -1,5 +1,6 @@
 #include "ai_coach/answers/spoken_answers.h"
 
+#include "ai_coach/questions/phrases.h"
 #include "base/texts.h"
 
 #include <gmock/gmock.h>
@@ -124,6 +125,14 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     };
     EXPECT_EQ(of_tyres({{80.4F, 81.6F, 83, 84}}), "80 82 83 84");
     EXPECT_EQ(of_tyres({}), "voice.no_tire_data");
+}
+
+TEST(SpokenAnswers, fuel_and_tyres_in_one_breath) {
+    const Summary session{.fuel = Summary::Fuel{.litres = 40, .laps = 7.5F},
+                          .tyres = Summary::Tyres{.temperatures = {{80, 81, 82, 83}}}};
+    for (const char* said : {"fuel and tires?", "gasolina e pneus?", "nein, nicht der sprit, die reifen."})
+        EXPECT_EQ(answer_from_facts(match_voice_command(said), session, texts), "40.0 for 7. 80 81 82 83.")
+            << said;
 }
 
 TEST(SpokenAnswers, how_long_it_still_takes) {
