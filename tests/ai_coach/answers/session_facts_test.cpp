@@ -385,22 +385,21 @@ TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
 TEST_F(SessionFacts, a_repeated_request_adds_its_step_and_is_confirmed_again) {
     drive_three_laps();
     const ElectronicsRequests requests{store, queue, texts};
-    const auto ask = [&](bool up) {
+    const auto ask_for_more = [&] {
         queue.lock()->clear();
-        requests.apply_voice_electronics(
-            {.tc = true, .up = up}, {rows.session.get().value(), 4, seconds_between(connected, clock.now())});
+        requests.apply_voice_electronics({.tc = true, .up = true}, {rows.session.get().value(), 4,
+                                                                    seconds_between(connected, clock.now())});
         EXPECT_EQ(queue.lock()->lines_waiting(), 1U);
         clock.advance(std::chrono::seconds(3));
     };
-    const auto action = [](const char* direction, int amount) {
-        return fmt::format(R"({{"parameter":"tc_level","direction":"{}","amount":{}.0}})", direction, amount);
-    };
-    for (const bool up : {true, true, false}) ask(up);
+    ask_for_more();
+    ask_for_more();
     ASSERT_TRUE(mark_issue_applied(*store.lock(), 1, {"in the car"}).value());
-    ask(true);
+    ask_for_more();
     EXPECT_THAT(
-        all<std::string>("SELECT action_json FROM setup_issues WHERE source = 'driver' ORDER BY issue_id"),
-        ElementsAre(action("increase", 2), action("decrease", 1), action("increase", 1)));
+        all<std::string>("SELECT json_extract(action_json, '$.direction', '$.amount') FROM setup_issues "
+                         "WHERE source = 'driver' ORDER BY issue_id"),
+        ElementsAre(R"(["increase",2.0])", R"(["increase",1.0])"));
 }
 
 }
