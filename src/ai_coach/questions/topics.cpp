@@ -63,17 +63,30 @@ bool asks_only_for(const TopicStems& row, std::string question) {
                 question.erase(at, std::min(question.find(' ', at + part.size() - 1), mark) - at);
             }
     };
+    const std::size_t length = question.size();
     take_out(row.stems);
+    if (question.size() == length) return false;
     if (const auto small = small_words().find(row.language); small != small_words().end())
         take_out(small->second);
     return question == " ?";
+}
+
+std::string in_matching_form(std::string_view question) {
+    return " " + normalize_for_matching(question) + " ?";
+}
+
+std::string_view last_clause(std::string_view question) {
+    const std::size_t mark = question.find_last_of(",.!", question.find_last_not_of(",.!? "));
+    return mark == question.npos ? question : question.substr(mark + 1);
 }
 
 }
 
 std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
     using enum Topic;
-    const std::string padded = " " + normalize_for_matching(question) + " ?";
+    const std::string padded = in_matching_form(question);
+    // "The guy behind hit me, any damage?"
+    const std::string asked_last = in_matching_form(last_clause(question));
     const auto first_stem_of = [&](const TopicStems& row) {
         std::size_t first = padded.npos;
         if (row.language == language)
@@ -87,8 +100,12 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     for (const TopicStems& row : topic_stems()) {
         const std::size_t at = first_stem_of(row);
         if (at == padded.npos) continue;
-        if (is_a_state(row.topic))
-            return !found && asks_only_for(row, padded) ? std::optional(row.topic) : std::nullopt;
+        if (is_a_state(row.topic)) {
+            const bool is_told_before = at + asked_last.size() < padded.size();
+            const bool is_asked =
+                asks_only_for(row, padded) || (is_told_before && asks_only_for(row, asked_last));
+            return !found && is_asked ? std::optional(row.topic) : std::nullopt;
+        }
         const bool names_setup_beside_it = found == setup && row.topic == pace && at < found_at;
         if (!found || names_setup_beside_it) {  // "Am I quick with this setup?"
             found = row.topic;
