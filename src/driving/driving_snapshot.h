@@ -53,6 +53,9 @@ struct DrivingSnapshot {
     std::optional<float> last_brake_offset_m{};      // positive: later than on the best lap
     std::shared_ptr<const Weakness> top_weakness{};  // on this track
     SessionFigures figures{};
+
+    // As it is told: the lap that the car is on counts. None where it would be a guess.
+    [[nodiscard]] std::optional<std::int32_t> whole_laps_to_go() const;
 };
 
 }

@@ -3,7 +3,6 @@
 #include "ai_coach/answers/prompts.h"
 #include "base/imperial_units.h"
 #include "base/numbers.h"
-#include "driving/analyses/phrases.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/driving_snapshot.h"
@@ -177,8 +176,7 @@ Summary::ToGo to_go(const LiveFacts& live) {
     const telemetry::SessionContext& session = live.frame.session;
     Summary::ToGo to_go{.is_untold =
                             !session.total_race_laps && !session.time_remaining_ms && !live.frame.is_empty()};
-    if (live.driving.laps_to_go > 0.0F && session.is_race() && !live.driving.end_is_guessed)
-        to_go.laps = std::max(driving::whole_laps(*live.driving.laps_to_go), is_last_lap(live) ? 1 : 2);
+    if (session.is_race()) to_go.laps = live.driving.whole_laps_to_go();
     const float minutes = session.time_remaining_ms.value_or(0) / 60'000;
     if (is_reading(minutes) && !session.total_race_laps)
         to_go.minutes = saturated<std::int32_t>(std::ceil(minutes));

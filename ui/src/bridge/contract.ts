@@ -85,6 +85,7 @@ export interface Commands {
   get_lap_inputs(given: { lapId: number }): LapTraceSample[];
   get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
   get_lap_trace_3d(given: { lapId: number }): LapTraceSample[];
+  get_laps_to_go(): number | null;
   get_last_livery_sync_time(): number | null;
   get_last_load_crash(): LastCrashInfo | null;
   get_latest_traced_lap(): TracedLap | null;

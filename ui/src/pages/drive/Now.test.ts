@@ -87,6 +87,17 @@ test.each([
   for (const text of missing) expect(page()).not.toContain(text);
 });
 
+test.each([
+  ["lapped once", { total_race_laps: 20 }, 8, "Laps left 8", "Time left"],
+  ["of unknown length", { total_race_laps: 20 }, null, "Ahead", "left"],
+  ["by time", { total_race_laps: null }, 8, "Time left 21min", "Laps left"],
+])("what is left of a race: %s", async (_, length, get_laps_to_go, shown, missing) => {
+  const session = { ...frame.session, session_type: 10, ...length };
+  const { page } = await open({ get_telemetry: { ...frame, lap_number: 12, session }, get_laps_to_go });
+  await expect.poll(page).toContain(shown);
+  expect(page()).not.toContain(missing);
+});
+
 test("a voice without volume and a coach without topics count as turned off", async () => {
   const coaching = { ...config.coaching, levels: { 1: { ...config.coaching.levels[1]!, enabled: false } } };
   const { page } = await open({ get_telemetry: frame, get_config: { ...config, coaching, audio: { ...config.audio, volume: 0 } } });
