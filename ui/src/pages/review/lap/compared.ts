@@ -24,7 +24,7 @@ async function traceOf(lapId: number) {
   return ownSamples(trace.length ? trace : await program.get_lap_inputs({ lapId }), byDistance);
 }
 
-const cornersFor = ({ track, game }: Report, lapId: number) =>
+export const cornersFor = ({ track, game }: Report, lapId: number | null) =>
   program.get_corner_names({ track, game: game ?? "", lapId, numbered: true });
 
 async function latestLap(): Promise<number[]> {
