@@ -34,7 +34,15 @@ StreamServer::StreamServer(StreamServerParts parts)
       }),
       stream_(parts.clock),
       pin_guard_(parts.settings, parts.clock),
-      state_(parts.pages, stream_, pin_guard_, parts.race_control, parts.camera, parts.commentary) {}
+      state_(parts.pages, stream_, pin_guard_, parts.race_control, parts.camera, parts.commentary) {
+    // A page asks for its units whenever it connects again, and it does so within a second.
+    units_watch_ = parts.settings.subscribe(
+        [this, known = parts.settings.get()->ui.units](const settings::SettingsChange&) mutable {
+            const auto units = parts_.settings.get()->ui.units;
+            if (std::exchange(known, units) == units) return;
+            http_.post([this] { stream_.close_clients([](const Peer&) { return true; }); });
+        });
+}
 
 StreamServer::~StreamServer() { http_.shut_down(); }
 

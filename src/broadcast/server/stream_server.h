@@ -26,7 +26,7 @@ constexpr auto description(Of<OverlayServerStatus>) {
 struct StreamServerParts {
     names::Edition edition;
     const Clock& clock;
-    const settings::SettingsStore& settings;
+    settings::SettingsStore& settings;
     Pages& pages;
     RaceControl& race_control;
     CameraControl& camera;
@@ -66,6 +66,7 @@ private:
     std::mutex restarting_;
     Snapshot<OverlayServerStatus> status_;
     BlockingPool room_calls_{16}, room_polls_{48}, camera_requests_{1};
+    std::shared_ptr<void> units_watch_;
 };
 
 }

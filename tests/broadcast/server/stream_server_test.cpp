@@ -77,8 +77,11 @@ TEST_F(Server, refuses_what_it_cannot_read_and_goes_on) {
 
 TEST_F(Server, tells_its_pages_the_broadcasters_units) {
     EXPECT_THAT(answer_to(get("/spectator/weather_conditions")), HasSubstr(R"(data-units="metric")"));
+    TcpClient on_air(port());
+    ASSERT_TRUE(on_air.join_stream());
     ASSERT_TRUE(
         store->change([](settings::Config& config) { config.ui.units = settings::DisplayUnits::imperial; }));
+    EXPECT_TRUE(comes_true([&] { return log.has("disconnected (id: 1, remaining: 0)"); })) << "it asks again";
     EXPECT_THAT(answer_to(get("/spectator/weather_conditions")), HasSubstr(R"(data-units="imperial")"));
 }
 

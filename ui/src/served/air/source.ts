@@ -5,9 +5,13 @@ import type { Source } from "../../overlays/source";
 import { ask, backOff, openStream, pollRoom, safetyCarStatus } from "../server";
 import { sessionWatch } from "../session";
 
-// The server fills in the units that the broadcaster has chosen.
-const { units = "metric" } = document.documentElement.dataset;
-const look = { language: "en-us", units, transparent_overlays: true, layout_ready: true } as OverlayLook;
+const look = (units = "metric") => ({ language: "en-us", units, transparent_overlays: true, layout_ready: true }) as OverlayLook;
+
+// The server fills in the units that the broadcaster has chosen. When he chooses others it ends the connection.
+async function newLook() {
+  const page = await (await fetch(location.pathname)).text();
+  return look(/<html[^>]* data-units="(\w+)"/.exec(page)?.[1]);
+}
 
 const badges = "alpine astonmartin audi bentley bmw chevrolet ferrari ford ginetta honda jaguar ktm lamborghini lexus maserati mclaren mercedes nissan porsche";
 function badge(maker: string) {
@@ -34,8 +38,14 @@ export function streamSource(key: string, opened: (isOpen: boolean) => void): So
         if (type === "overlay_data") hear(read() as Feeds);
         else if (type === "telemetry" && key === "track_briefing" && !hasField) to.feeds({ track: (read() as TelemetryData).track });
       }
-      to.look(look);
-      openStream({ message, open: opened }, key === "penalty_announcement" ? () => 2000 : backOff);
+      to.look(look(document.documentElement.dataset.units));
+      let wasOpen = false;
+      function open(isOpen: boolean) {
+        opened(isOpen);
+        if (isOpen && wasOpen) newLook().then(to.look, () => {}); // the next connection asks again
+        wasOpen ||= isOpen;
+      }
+      openStream({ message, open }, key === "penalty_announcement" ? () => 2000 : backOff);
     },
     texts: async () => english,
     briefing: (track) => ask<TrackBriefing>(`/api/track/briefing/${encodeURIComponent(track)}`).catch(() => null),
