@@ -254,7 +254,8 @@ std::optional<std::uint64_t> number_of(std::string_view word, bool is_last) {
 
 // "How was turn 5?" In "Oil in turn 5?" the corner is only the place of something else, and an answer on how
 // he takes it would tell him that the road is clear.
-std::optional<std::uint64_t> corner_number(const Words& said) {
+std::optional<std::uint64_t> corner_number(Words said) {
+    std::erase_if(said, [](auto word) { return normalize_for_matching(word).empty(); });  // "Virage cinq ?"
     const auto is_beside_it = [](std::string_view word) {
         const std::string bare = normalize_for_matching(word);
         return std::ranges::all_of(words(bare),

@@ -105,6 +105,8 @@ TEST(Phrases, of_corners_and_aids_are_understood_in_every_language) {
         {"Wie war Kurve fünf?", "How is my Turn 5?"},
         {"¿Cómo es la curva 12?", "How is my Turn 12?"},
         {"Virage dix-sept ?", "How is my Turn 17?"},
+        {"Virage cinq ?", "How is my Turn 5?"},
+        {"Nein, ich meinte Kurve sechs.", "How is my Turn 6?"},
         {"Gib mir mehr TC.", "More TC."},
         {"ABS runter", "Less ABS."},
         {"Baja el control de tracción", "Less TC."},
