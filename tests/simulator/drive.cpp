@@ -41,7 +41,9 @@ void fill_place(CarState& car) {
 void fill_controls(CarState& car, const Controls& controls) {
     car.throttle = controls.throttle;
     car.brake = controls.brake;
-    car.gear = controls.gear;
+    car.blip = controls.blip;
+    car.gear = controls.in_neutral ? 0 : controls.gear;
+    car.rpm = rpm_in(controls.gear, car.speed);
     car.coordinates[0] += std::cos(car.direction) * controls.to_right;
     car.coordinates[2] -= std::sin(car.direction) * controls.to_right;
 }
@@ -191,7 +193,6 @@ CarState Drive::state_of(const Car& car, double time) const {
         pushes_on = controls[metre - std::min(metre, a_moment)].throttle < state.throttle;
     }
     if (state.place == Place::box) state.throttle = state.brake = 0;
-    state.rpm = rpm_in(state.gear, state.speed);
     state.abs_works = state.brake > 0.75 && state.speed > 10;
     // On real laps it cuts in for moments, two thirds of a second at most. Here: before an upshift.
     state.tc_works = state.throttle == 1 && !pushes_on && state.gear <= 3 && state.rpm > 0.95 * shift_rpm;

@@ -107,8 +107,9 @@ struct CarState {
     double speed = 0;                  // m/s
     double forward = 0, to_right = 0;  // acceleration, m/s²
     double throttle = 0, brake = 0;    // 0 to 1
+    double blip = 0;                   // what some games show as throttle for a gear down
     double wheel_angle = 0;            // degrees of the steering wheel, positive to the right
-    int gear = 1;                      // from 1
+    int gear = 1;                      // from 1; 0: neutral
     double rpm = 0;
     bool tc_works = false, abs_works = false;
     bool on_kerb = false;  // with the left front wheel

@@ -68,7 +68,7 @@ void fill_car(TelemetryData& frame, const CarState& car) {
     constexpr double g = 9.81;
     frame.speed = as_float(car.speed * 3.6);
     frame.gear = car.gear;
-    frame.throttle = as_float(car.throttle);
+    frame.throttle = as_float(std::max(car.throttle, car.blip));
     frame.brake = as_float(car.brake);
     frame.rpms = as_float(car.rpm);
     frame.max_rpms = 9250;

@@ -3,6 +3,7 @@
 #include "floats.h"
 #include "telemetry/shared/physics_page.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace simulator {
@@ -47,7 +48,7 @@ void set_physics(PublishedBlock& page, const CarState& car, const Physics& of) {
         wheel_slip[wheel] = 5 * std::hypot(slip.ratio[wheel], slip.angle[wheel]);  // 1: the limit
     }
     page.set(physics::packet, of.packet);
-    page.set(physics::throttle, as_float(car.throttle));
+    page.set(physics::throttle, as_float(std::max(car.throttle, car.blip)));
     page.set(physics::brake, as_float(car.brake));
     page.set(physics::fuel, as_float(car.fuel));
     page.set(physics::gear, car.gear + 1);

@@ -24,6 +24,7 @@ inline std::vector<int> numbers_of(Arguments& arguments, const std::string& name
 // --garage-before-line 1 --time-trial 1
 // The player's car keeps the pace of the field, unless --scatter, --plant or --grip asks for its driver.
 // --grip LEFT,FROM[-TO]: his tires lose it on these laps. --automatic 1: the game chooses his gears.
+// --lever 1: he lifts and takes the clutch to shift up.
 inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     const std::string kind = arguments.text("--kind", std::string(name_of(plan.kind)));
     if (!named<Kind>(kind)) Arguments::refuse(kind);
@@ -72,7 +73,8 @@ inline Plan plan_from(Arguments& arguments, Plan plan = {}) {
     if (!plan.habits && !arguments.has("--scatter") && !arguments.has("--plant") && !arguments.has("--grip"))
         return plan;
     plan.habits = Habits{.scatter = arguments.number("--scatter", Habits().scatter),
-                         .automatic_gears = arguments.number("--automatic", 0) != 0};
+                         .automatic_gears = arguments.number("--automatic", 0) != 0,
+                         .has_lever = arguments.number("--lever", 0) != 0};
     while (arguments.has("--plant")) {
         const std::string text = arguments.text("--plant", "");
         const auto mistake = mistake_from(text);

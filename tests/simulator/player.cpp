@@ -25,7 +25,8 @@ struct Intent {
     double lowest = 0;  // m/s
     int gear = 1;
     double upshift_rpm = shift_rpm;
-    bool automatic = false;      // the game shifts, on the brake or not
+    bool automatic = false;  // the game shifts, on the brake or not
+    bool has_lever = false;
     double early_downshift = 0;  // the share of the speed by which it comes early
     double entry_right = 0, apex_wide = 0;
 
@@ -119,6 +120,35 @@ double right_of_line(const Place& place, const Intent& intent, double metres) {
     return intent.entry_right * way_in + outside * intent.apex_wide * apex;
 }
 
+// ---- shifts -----------------------------------------------------------------------------------------------
+
+constexpr double lever_s = 0.4;  // off the throttle for a gear up
+
+// s since the gear last went up, or down; long ago: more than a shift takes
+double since_shift(const SpeedProfile& lap, std::size_t metre, bool up) {
+    const std::vector<Controls>& controls = lap.controls;
+    for (std::size_t i = metre; i > 0 && lap.time[metre] - lap.time[i] < lever_s; --i)
+        if (up ? controls[i].gear > controls[i - 1].gear : controls[i].gear < controls[i - 1].gear)
+            return lap.time[metre] - lap.time[i];
+    return lever_s;
+}
+
+// What throttle and gear show of the shifts
+std::vector<Controls> with_shifts(const SpeedProfile& lap, bool has_lever) {
+    constexpr double blip_s = 0.1, out_of_gear_s = 0.1, in_gear_s = 0.3;
+    std::vector<Controls> shown = lap.controls;
+    for (std::size_t metre = 0; metre < shown.size(); ++metre) {
+        Controls& now = shown[metre];
+        if (now.brake > 0) {
+            if (since_shift(lap, metre, false) < blip_s) now.blip = 0.8;
+        } else if (const double since = since_shift(lap, metre, true); has_lever && since < lever_s) {
+            now.in_neutral = since >= out_of_gear_s && since < in_gear_s;
+            if (since < out_of_gear_s) --now.gear;
+        }
+    }
+    return shown;
+}
+
 // ---- a lap ------------------------------------------------------------------------------------------------
 
 // Drives on from the end of `lap` to the end of the corner's stretch.
@@ -151,13 +181,14 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
         if (released_at && !rolls && opens && pass.throttle_m == 0) pass.throttle_m = metres;
 
         const bool first_shift = pass.throttle_m != 0 && pass.upshift_rpm == 0;
+        const bool brakes_soon = pass.brake_m == 0 && intent.brake - metres < 2 * lever_s * speed;
         constexpr double goes_down_at = 0.9 * shift_rpm;  // in the lower gear
         if (intent.automatic && now.gear > 1 && rpm_in(now.gear - 1, speed) < goes_down_at) {
             --now.gear;
         } else if (now.brake > 0 && !intent.automatic) {
             now.gear =
                 std::max(intent.gear, std::min(now.gear, gear_for(speed * (1 - intent.early_downshift))));
-        } else if (now.throttle > steady_throttle && now.gear < gears
+        } else if (now.throttle > steady_throttle && now.gear < gears && !(intent.has_lever && brakes_soon)
                    && rpm_in(now.gear, speed) >= (first_shift ? intent.upshift_rpm : shift_rpm)) {
             if (first_shift) pass.upshift_rpm = rpm_in(now.gear, speed);
             ++now.gear;
@@ -169,7 +200,9 @@ Pass drive_through(const Place& place, Intent intent, SpeedProfile& lap) {
 
         const double road = 1 - circuit().at(metres).curvature * now.to_right;
         lap.controls.push_back(now);
-        lap.speed.push_back(after_a_metre(speed, now, road));
+        if (intent.has_lever && now.brake == 0 && since_shift(lap, lap.controls.size() - 1, true) < lever_s)
+            lap.controls.back().throttle = 0;
+        lap.speed.push_back(after_a_metre(speed, lap.controls.back(), road));
         lap.time.push_back(time + 2 * road / (speed + lap.speed.back()));
     }
     pass.seconds = lap.time.back() - began;
@@ -403,6 +436,7 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
         intent.pedal = std::min(intent.pedal + off(0.03), 1.0);
         intent.lowest += off(kmh);
         intent.automatic = habits_.automatic_gears;
+        intent.has_lever = habits_.has_lever;
         if (habits_.scatter > 0 && !habits_.automatic_gears)
             intent.early_downshift = early_downshift(number, corner);
         intent.entry_right = off(0.3);
@@ -417,6 +451,7 @@ SpeedProfile Player::drive(int number, std::vector<Pass>& passes) {
         pass.due = {place.usual.brake, place.usual.lowest, place.usual.gear};
     }
     speed_at_line_ = lap.speed.back();
+    lap.controls = with_shifts(lap, habits_.has_lever);
     const auto clock = std::make_shared<const std::vector<double>>(lap.time);
     for (auto pass = passes.end() - std::ssize(track().places); pass != passes.end(); ++pass)
         pass->clock = clock;

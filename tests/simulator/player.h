@@ -59,6 +59,7 @@ struct Habits {
     std::vector<Mistake> mistakes;
     Grip grip = {};
     bool automatic_gears = false;  // else no hand goes down at the same revs each time
+    bool has_lever = false;        // and a clutch, for which he lifts
 };
 
 // A corner that takes the brake. Bends that follow each other closely are one, taken on a steady throttle.

@@ -22,6 +22,8 @@ struct Controls {
     double throttle = 0, brake = 0;  // 0 to 1
     int gear = 1;
     double to_right = 0;  // m off the line
+    bool in_neutral = false;
+    double blip = 0;  // what the game adds to the throttle for a gear down
 };
 
 // How a car gets round one lap, as fast as corners, engine and brakes allow.

@@ -40,6 +40,24 @@ std::optional<Event> first_rise(Points own, Channel channel, float limit, double
     return std::nullopt;
 }
 
+// Many games press the throttle for each gear down, and so do drivers with the heel. Whoever accelerates
+// stays on it for longer.
+void leave_out_blips(std::span<TelemetryPoint> points) {
+    constexpr double longest_s = 0.25, longest_on_brake_s = 0.6;
+    const auto is_on = [](const TelemetryPoint& point) { return point.throttle > accelerating; };
+    const auto is_braking = [](const TelemetryPoint& point) { return point.brake > braking; };
+    auto off = std::ranges::find_if_not(points, is_on);
+    while (off != points.end()) {
+        const auto on = std::find_if(off, points.end(), is_on);
+        off = std::find_if_not(on, points.end(), is_on);
+        if (off == points.end()) return;
+        const std::span press(on, off);
+        if (off->time_s - on->time_s
+            <= (std::ranges::all_of(press, is_braking) ? longest_on_brake_s : longest_s))
+            for (TelemetryPoint& point : press) point.throttle = std::prev(on)->throttle;
+    }
+}
+
 void find_extremes(Points own, const Segment& segment, SegmentObservation& seen) {
     const auto is_pedal = [](float value) { return value >= 0 && value <= 1; };
     bool pedals_are_sound = true;
@@ -146,7 +164,9 @@ std::optional<SegmentObservation::LinePoint> line_point(Points own, double dista
 SegmentObservation segment_window_build(Points samples, const Segment& segment, double start_s,
                                         double end_s) {
     constexpr double margin_s = 3, margin_m = 20;
-    const Points around = points_between(samples, start_s - margin_s, end_s + margin_s);
+    const Points driven = points_between(samples, start_s - margin_s, end_s + margin_s);
+    std::vector<TelemetryPoint> around(driven.begin(), driven.end());
+    leave_out_blips(around);
     std::vector<TelemetryPoint> near, own;
     near.reserve(around.size());
     own.reserve(around.size());

@@ -49,6 +49,20 @@ TEST(Observation, knows_where_the_pedals_moved) {
     EXPECT_EQ(pass.matched_min_throttle.value().distance_m, 80);
 }
 
+TEST(Observation, a_blip_for_a_gear_down_is_no_pickup) {
+    const auto pass_with = [](double from_m, double to_m) {
+        return seen([=](TelemetryPoint& point) {
+            const double metres = point.distance_m;
+            point.brake = metres >= 120 && metres < 150 ? 0.9F : metres >= 150 && metres < 180 ? 0.5F : 0;
+            point.throttle = metres < 110 || metres >= 220 || (metres >= from_m && metres < to_m) ? 1 : 0;
+        });
+    };
+    EXPECT_EQ(pass_with(160, 165).throttle_pickup.value().distance_m, 219.5) << "the game's";
+    EXPECT_EQ(pass_with(155, 175).throttle_pickup.value().distance_m, 219.5) << "with the heel";
+    EXPECT_EQ(pass_with(190, 195).throttle_pickup.value().distance_m, 219.5) << "off the brake";
+    EXPECT_EQ(pass_with(170, 200).throttle_pickup.value().distance_m, 169.5) << "he only overlaps the pedals";
+}
+
 TEST(Observation, a_late_frame_moves_no_braking_point) {
     const auto pass_without = [](double from_m, double to_m) {
         return seen([=](TelemetryPoint& point) {
