@@ -88,6 +88,23 @@ INSTANTIATE_TEST_SUITE_P(
         // He is on the throttle only behind the end of the corner, and loses the time in the next one.
         std::vector<Planted>{{late_throttle, 2480, 35, "throttle_earlier"}}));
 
+// A lever and a clutch take a lift for each gear up. He hears of his mistakes, not of that.
+TEST(PlantedMistake, is_all_that_is_told_to_who_shifts_by_hand) {
+    const LogCapture log;
+    LockStep game("ac", practice(7, 1,
+                                 {.scatter = 0,
+                                  .mistakes = {{late_throttle, 2434, 30, first_faulty_lap},
+                                               {brakes_early, 4505, 30, first_faulty_lap}},
+                                  .has_lever = true}));
+    const std::vector<Cockpit::Line> lines = Cockpit(3).replay(game);
+    std::set<std::string> told;
+    for (const Cockpit::Line& line : lines)
+        if (line.is("loop_action")) told.insert(line.corner + ' ' + line.cause());
+    EXPECT_THAT(told, testing::ElementsAre("Fagnes Right 1 loop.action.brake_later",
+                                           "Les Combes Left loop.action.throttle_earlier"))
+        << text_of(lines);
+}
+
 // In its second half he is slow and late on the throttle. To be on it sooner would send him off.
 TEST(PlantedMistake, of_braking_too_late_for_a_chicane_is_told_as_that_and_so_is_its_cure) {
     const LogCapture log;

@@ -1,5 +1,6 @@
 #include "driving/analyses/technique/coasting.h"
 
+#include "driving/analyses/technique/shift_by_hand.h"
 #include "driving/driving_snapshot.h"
 
 #include <cmath>
@@ -43,7 +44,7 @@ void Coasting::watch(const Tick& tick) {
 void Coasting::judge_rolling(const Tick& tick, const Stretch& stretch) {
     const double seconds = tick.now - stretch.from;
     const float lost = stretch.speed_before - tick.frame.speed;
-    if (seconds < 0.3) return;
+    if (seconds < 0.3 || is_shift_by_hand(stretch.at, tick)) return;
     count(seconds);
     if (lost < 1 || lost > 30) return;  // not by rolling alone
     const coaching::CauseEvidence evidence{"coast", "s", seconds};

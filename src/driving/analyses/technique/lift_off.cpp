@@ -1,5 +1,7 @@
 #include "driving/analyses/technique/lift_off.h"
 
+#include "driving/analyses/technique/shift_by_hand.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -38,16 +40,20 @@ void LiftOff::observe(const Tick& tick) {
     } else if (!lift_->is_over) {
         follow(*lift_, tick);
     } else if (tick.now - lift_->to >= longest_lift) {
-        const float drop = lift_->before - lift_->lowest;
-        const CauseEvidence evidence{"throttle_drop", "fraction", drop};
-        if (drop > 0.8F)
-            tick.technique.add_fault(LoopAction::lift_gently, coaching::Severity::severe, evidence,
-                                     lift_->at);
-        else
-            tick.technique.add_fault(LoopAction::no_lift_mid_corner, {}, evidence, lift_->at);
+        judge_lift(*lift_, tick);
         throttle_.clear();
         lift_.reset();
     }
+}
+
+void LiftOff::judge_lift(const Lift& lift, const Tick& tick) {
+    if (is_shift_by_hand(lift.at, tick)) return;
+    const float drop = lift.before - lift.lowest;
+    const CauseEvidence evidence{"throttle_drop", "fraction", drop};
+    if (drop > 0.8F)
+        tick.technique.add_fault(LoopAction::lift_gently, coaching::Severity::severe, evidence, lift.at);
+    else
+        tick.technique.add_fault(LoopAction::no_lift_mid_corner, {}, evidence, lift.at);
 }
 
 std::optional<LiftOff::Lift> LiftOff::begin(const Tick& tick) const {

@@ -23,6 +23,7 @@ private:
     };
     [[nodiscard]] std::optional<Lift> begin(const Tick& tick) const;
     static void follow(Lift& lift, const Tick& tick);
+    static void judge_lift(const Lift& lift, const Tick& tick);
 
     std::deque<Sample> throttle_;  // of the last moment
     std::optional<Lift> lift_;

@@ -8,7 +8,8 @@ void ThrottleHistory::add(const Tick& tick) {
     constexpr std::size_t most = 90;
     const telemetry::TelemetryData& frame = tick.frame;
     const float* boost = frame.turbo_pressure.if_told();
-    Sample sample{tick.now, frame.throttle, std::fabs(frame.steer_angle), boost ? *boost : 0, frame.brake};
+    Sample sample{tick.now,           frame.throttle, std::fabs(frame.steer_angle),
+                  boost ? *boost : 0, frame.brake,    frame.gear};
     if (!samples_.empty()) {
         const Sample& before = samples_.back();
         const double seconds = sample.time - before.time;

@@ -13,6 +13,7 @@ public:
         double time;            // s
         float throttle, wheel;  // wheel: degrees, to whichever side
         float boost, brake;
+        std::int32_t gear;
         double rate = 0;  // of the throttle, pedals a second
         double change_of_rate = 0;
     };

@@ -9,6 +9,8 @@ void TurboLag::watch(const Tick& tick, const ThrottleHistory& history) {
     constexpr float least_boost = 0.2F, least_drop = 0.5F;  // bar
     const auto samples = history.newest(15);
     if (samples.empty() || samples.back().boost < least_boost || samples.back().throttle < 0.8F) return;
+    const auto is_in_gear = [&](const Sample& sample) { return sample.gear == tick.frame.gear; };
+    if (!std::ranges::all_of(samples, is_in_gear)) return;  // by hand, a shift takes the boost with it
     const float highest = std::ranges::max(samples, {}, &Sample::boost).boost;
     const float drop = highest - samples.back().boost;
     const auto is_low = [&](const Sample& sample) { return sample.boost <= 0.95F * highest; };

@@ -27,8 +27,11 @@ struct Pedals : testing::Test, TickMaker {
             wait(frame_s);
             frame.timestamp += frame_s;
             const float* tc = frame.tc.if_told();
-            technique.begin_tick(
-                {.time = frame.timestamp, .lap = 2, .tc = tc ? *tc : 0, .corner = std::uint8_t{5}});
+            technique.begin_tick({.time = frame.timestamp,
+                                  .lap = 2,
+                                  .gear = frame.gear,
+                                  .tc = tc ? *tc : 0,
+                                  .corner = std::uint8_t{5}});
             ask(analysis);
         }
     }
@@ -194,14 +197,23 @@ TEST_F(Accelerating, keeps_the_turbo_awake) {
     EXPECT_EQ(faults(), Keys{}) << "it may be a gear change";
     drive(0.2);
     EXPECT_EQ(faults(), Keys{"keep_boost mild"});
+    frame.turbo_pressure = 1.8F;
+    drive(60);
+    frame.turbo_pressure = 1.1F;
+    ++frame.gear;
+    drive(0.4);
+    EXPECT_EQ(faults(), Keys{}) << "he has shifted by hand";
 }
 
 struct Rolling : Pedals<Coasting> {
+    std::int32_t next_gear = frame.gear = 3;
+
     Keys roll(double seconds, float lost, float brake = 0) {
         wait(60);
         frame.throttle = frame.brake = 0;
         frame.speed = 150;
         drive(seconds);
+        frame.gear = next_gear;
         frame.speed -= lost;
         (brake > 0 ? frame.brake : frame.throttle) = std::max(brake, 0.5F);
         drive(frame_s);
@@ -216,6 +228,8 @@ TEST_F(Rolling, costs_speed) {
     EXPECT_EQ(roll(0.6, 5, 0.7F), Keys{"throttle_to_brake"});
     EXPECT_EQ(roll(0.6, 0.5F), Keys{});
     EXPECT_EQ(roll(0.6, 35), Keys{}) << "that was no rolling";
+    ++next_gear;
+    EXPECT_EQ(roll(0.6, 5), Keys{}) << "he shifted up by hand";
     tick.asked_to_save = true;
     EXPECT_EQ(roll(2, 5), Keys{});
 }
@@ -243,6 +257,8 @@ struct Lifting : Pedals<LiftOff> {
         frame.g_lat = 0.5F;
         frame.speed = 120;
     }
+    std::int32_t next_gear = frame.gear = 3;
+
     Keys lift(float to, float brake_behind = 0) {
         wait(60);
         frame.throttle = 1;
@@ -252,6 +268,7 @@ struct Lifting : Pedals<LiftOff> {
         drive(frame_s);
         frame.throttle = to;
         drive(0.2);
+        frame.gear = next_gear;
         frame.brake = brake_behind;
         drive(0.4);
         return faults();
@@ -263,6 +280,11 @@ TEST_F(Lifting, unsettles_the_rear) {
     EXPECT_EQ(lift(0.3F), Keys{"no_lift_mid_corner"});
     EXPECT_EQ(lift(0), Keys{"lift_gently severe"});
     EXPECT_EQ(lift(0, 0.5F), Keys{}) << "the driver was on the way to the brake";
+    for (const std::int32_t gear : {4, 0}) {
+        next_gear = gear;
+        EXPECT_EQ(lift(0), Keys{}) << "he shifts up by hand";
+        frame.gear = next_gear;
+    }
     frame.slip_angle = telemetry::Wheels{0, 0, 0.65F, 0.65F};
     EXPECT_EQ(lift(0), Keys{}) << "he catches a slide";
     frame.slip_angle = telemetry::Wheels{};
