@@ -55,12 +55,12 @@ float lap_time_of(const telemetry::OpponentData& car, const telemetry::SessionOp
 
 std::optional<PlaceInRace> leader_of(const telemetry::TelemetryData& frame,
                                      const telemetry::SessionOpponents& standings, std::optional<float> pace,
-                                     const std::optional<PlaceInRace>& seen_on_road) {
+                                     const std::optional<PlaceInRace>& found) {
     if (standings.player_position == 1 || frame.session.ends_for_each)
         return PlaceInRace{frame.opponents.player_lap.value_or(frame.lap_number), lap_fraction(frame, pace)};
     const auto& cars = standings.opponents;
     const auto leader = std::ranges::find(cars, 1, &telemetry::OpponentData::race_position);
-    if (leader == cars.end()) return seen_on_road;
+    if (leader == cars.end()) return found;
     if (!leader->is_active || leader->lap_number < 1) return std::nullopt;
     return PlaceInRace{leader->lap_number, leader->lap_distance, lap_time_of(*leader, standings)};
 }
@@ -132,10 +132,14 @@ std::optional<float> RaceEnd::laps_to_go(const telemetry::TelemetryData& frame, 
     if (first.lap_time > another_class) {
         last = *last - laps_down_;
     } else {
-        const float until_flag = (static_cast<float>(*last) - laps_done(first)) * first.lap_time;
+        constexpr float a_stop = 0.3F;  // laps
+        float until_flag = (static_cast<float>(*last) - laps_done(first)) * first.lap_time;
+        if (first.is_reckoned) until_flag = std::max(until_flag, 0.001F);
         constexpr float by_time = 0.02F, by_distance = 0.07F;
         find_own_last(laps_done(own), until_flag, usual_lap ? by_time : by_distance);
         last = own_last_;
+        may_last_longer_ =
+            first.is_reckoned && laps_done(own) + until_flag + a_stop > static_cast<float>(*last);
     }
     return std::max(static_cast<float>(*last) - driven, 0.0F);
 }

@@ -22,12 +22,13 @@ struct PlaceInRace {
     std::int32_t lap_number = 0;  // of the lap that the car is on
     float driven = 0;             // of that lap
     float lap_time = 1;           // beside the driver's: 0.9 is faster
+    bool is_reckoned = false;     // nobody sees him, and he may have stopped since
 };
-// Of the whole field: he ends the race for every class. `seen_on_road`: for games that tell no other cars
+// Of the whole field: he ends the race for every class. `found`: for games that do not tell him
 [[nodiscard]] std::optional<PlaceInRace> leader_of(const telemetry::TelemetryData& frame,
                                                    const telemetry::SessionOpponents& standings,
                                                    std::optional<float> pace,
-                                                   const std::optional<PlaceInRace>& seen_on_road = {});
+                                                   const std::optional<PlaceInRace>& found = {});
 
 // The race is over for everybody with the first crossing of the line after the leader has finished. He does
 // that on the lap on which the time is up, or after the last one that counts, whatever comes first.
@@ -45,7 +46,8 @@ public:
     // The time will run out before the leader has ended his lap: no estimate can change that any more, and a
     // rough pace has to leave room for a much quicker lap.
     [[nodiscard]] bool is_time_up() const { return is_time_up_; }
-    // It is up, and nobody knows where the leader was then: he may have begun another lap already.
+    // Nobody knows where the leader is: the time is up and he may have begun another lap before, or he may
+    // come to the line behind the driver.
     [[nodiscard]] bool may_last_longer() const { return may_last_longer_; }
 
 private:

@@ -16,6 +16,7 @@
 #include "driving/reference/segment_feed.h"
 #include "driving/sessions/game_session.h"
 #include "driving/sessions/live_context.h"
+#include "driving/standings/leader_by_flag.h"
 #include "driving/standings/leader_on_road.h"
 #include "driving/standings/standings.h"
 #include "driving/state_of_mind/mind_reader.h"
@@ -66,6 +67,7 @@ struct PerSession {
     std::int32_t position = 0;  // in the race
     double position_since = 0;
     LeaderOnRoad leader;
+    LeaderByFlag flagged_leader;
     RaceEnd race_end;
     FormationLap formation_lap;
     RainForecast rain;

@@ -124,8 +124,9 @@ OwnCar follow_car(DrivingState& state, const TickFacts& facts) {
 
 std::optional<float> follow_laps_to_go(PerSession& session, const TickFacts& facts,
                                        const ExpectedPace& pace) {
-    const auto leader =
-        leader_of(facts.frame, facts.standings, pace.seconds, session.leader.step(facts.frame, facts.now));
+    const auto on_road = session.leader.step(facts.frame, facts.now);
+    const auto by_flag = session.flagged_leader.step(facts.frame, pace.seconds);
+    const auto leader = leader_of(facts.frame, facts.standings, pace.seconds, on_road ? on_road : by_flag);
     const auto& best_lap = facts.references.trace;
     const auto laps =
         session.race_end.laps_to_go(facts.frame, pace.seconds, leader, pace.is_rough,

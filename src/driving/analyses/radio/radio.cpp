@@ -92,7 +92,8 @@ Radio::Line Radio::final_lap(const Tick& tick) {
     const bool is_lapped_home = lap < session.total_race_laps && tick.laps_to_go <= 0.95F && tick.laps_to_go;
     const bool is_last = is_by_time
                              ? tick.laps_to_go > 0.0F && tick.laps_to_go <= 1.0F && !tick.may_last_longer
-                             : (lap == session.total_race_laps || is_lapped_home) && tick.laps_to_go != 0.0F;
+                             : (lap == session.total_race_laps || (is_lapped_home && !tick.may_last_longer))
+                                   && tick.laps_to_go != 0.0F;
     if (!is_last) final_lap_since_.reset();
     if (!is_last || is_as_good_as_home(tick) || lap <= final_lap_ || !final_lap_told_.is_due(tick.now)
         || !tick.allows(1, "race_awareness"))
