@@ -6,6 +6,7 @@
 #include "driving/analyses/strategy/reach.h"
 #include "driving/readings/tyre_temperatures.h"
 
+#include <algorithm>
 #include <tuple>
 
 namespace driving {
@@ -26,13 +27,33 @@ bool has_to_hold_back(const Tick& tick) {
     return tick.saves_fuel || tick.asked_to_save || has_wrong_tyres(tick.frame);
 }
 
+bool is_usual(std::int32_t last_ms, std::int32_t best_ms) {
+    constexpr float held_up = 1.04F;  // by the pits, a spin, or rain
+    return last_ms > 0 && static_cast<float>(last_ms) < held_up * static_cast<float>(best_ms);
+}
+
+}
+
+bool is_out_of_reach(const Tick& tick) {
+    constexpr float much_quicker = 0.98F;
+    const telemetry::SessionOpponents& cars = tick.standings;
+    const auto car = std::ranges::find_if(cars.opponents, [&](const auto& other) {
+        return tick.place.ahead && other.id == tick.place.ahead->id;
+    });
+    if (car == cars.opponents.end()) return false;
+    std::int32_t own = cars.player_best_lap_time_ms.value_or(0), other = car->best_lap_time_ms.value_or(0);
+    const std::int32_t own_last = cars.player_last_lap_time_ms.value_or(0),
+                       other_last = car->last_lap_time_ms.value_or(0);
+    if (is_usual(own_last, own) && is_usual(other_last, other))
+        std::tie(own, other) = std::tie(own_last, other_last);
+    return other > 0 && static_cast<float>(other) < much_quicker * static_cast<float>(own);
 }
 
 bool may_attack(const Tick& tick) {
     constexpr float within_reach_s = 2, under_attack_s = 0.5F;
     const auto& [ahead, behind] = std::tie(tick.place.ahead, tick.place.behind);
     return ahead && ahead->gap < within_reach_s && !(behind && behind->gap < under_attack_s)
-           && tyre_fitness(tick) >= spent_tyres && !has_to_hold_back(tick);
+           && tyre_fitness(tick) >= spent_tyres && !has_to_hold_back(tick) && !is_out_of_reach(tick);
 }
 
 bool needs_service(const Tick& tick) {

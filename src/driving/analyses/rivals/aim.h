@@ -9,6 +9,10 @@ namespace driving {
 [[nodiscard]] float tyre_fitness(const Tick& tick);
 inline constexpr float spent_tyres = 0.6F;
 
+// Whoever holds the place ahead is so much quicker that he drives away: he has just lapped the driver, or
+// comes out of the pits.
+[[nodiscard]] bool is_out_of_reach(const Tick& tick);
+
 // Whether he can have the place ahead now.
 [[nodiscard]] bool may_attack(const Tick& tick);
 

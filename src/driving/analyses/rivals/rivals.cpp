@@ -107,14 +107,16 @@ void Rivals::judge(const Tick& tick, Lines& lines, Analyses& all) {
 Rivals::Line Rivals::stop_line(const Tick& tick) {
     constexpr std::int32_t next_to = 2, near = 5;  // places
     constexpr double just_passed_s = 15;
-    constexpr float right_ahead_s = 10, just_behind_s = 10;
+    constexpr float right_ahead_s = 10, just_behind_s = 10, longest_stop_s = 60;
     for (const Stop& stop : std::exchange(stops_, {})) {
         const OpponentData* car = find_car(stop.id, tick);
         const auto name = car ? rival_name(*car) : std::nullopt;
         const auto places = car ? places_behind(*car, tick) : std::nullopt;
         if (!name || !places || std::abs(*places) > (stop.is_over ? next_to : near)) continue;
         if (stop.is_over && std::fabs(car->gap_to_player_seconds.value_or(0)) > just_behind_s) continue;
-        if (!stop.is_over && *places < 0 && car->gap_to_player_seconds < right_ahead_s) continue;
+        const bool may_lose_place =
+            car->gap_to_player_seconds >= right_ahead_s && car->gap_to_player_seconds <= longest_stop_s;
+        if (!stop.is_over && *places < 0 && !may_lose_place) continue;
         const auto ahead_at = rivals_[*car].ahead_at;
         if (!stop.is_over && *places > 0 && ahead_at && tick.now - *ahead_at < just_passed_s) continue;
         if (stop.is_over)

@@ -70,8 +70,8 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     // "Only attack if it's safe."
     const bool is_about_attack =
         aim == Aim::attack || opinion == "trackpos.marginal_points" || opinion == "trackpos.marginal_general";
-    const bool is_pointless = (is_about_attack && !(now.ahead && *now.ahead < in_sight_s))
-                              || (aim != Aim::attack && has_nothing_to_lose);
+    const bool can_reach = now.ahead && *now.ahead < in_sight_s && !is_out_of_reach(tick);
+    const bool is_pointless = (is_about_attack && !can_reach) || (aim != Aim::attack && has_nothing_to_lose);
     const bool has_to_wait =
         is_pointless
         || (tells(opinion, Fact::laps_to_go) && (tick.end_is_guessed || !radio.are_laps_news(now.laps)));

@@ -179,6 +179,28 @@ TEST(TrackPosition, nobody_is_sent_to_attack_who_has_to_hold_back) {
     expect_no_attack("he is on slicks in the wet");
 }
 
+TEST(TrackPosition, nobody_is_sent_after_a_car_that_drives_away) {
+    struct Case {
+        std::int32_t best_s, last_s;
+        bool is_within_reach;
+    };
+    for (const auto& [best_s, last_s, is_within_reach] :
+         {Case{99, 99, true}, {90, 90, false}, {90, 125, false}, {97, 100, true}}) {
+        TickMaker maker;
+        maker.tick.laps_to_go = 12;
+        maker.tick.place = {.position = 6, .ahead = Neighbour{1, 1.7F}, .behind = Neighbour{2, 9}};
+        maker.tick.standings.player_best_lap_time_ms = 100'000;
+        maker.tick.standings.player_last_lap_time_ms = 101'000;
+        maker.tick.standings.opponents = {
+            {.id = 1, .last_lap_time_ms = last_s * 1000, .best_lap_time_ms = best_s * 1000}};
+        EXPECT_EQ(may_attack(maker.tick), is_within_reach) << best_s << ' ' << last_s;
+        TrackPosition advice;
+        maker.ask(advice);
+        maker.wait(10);
+        EXPECT_EQ(maker.ask(advice).empty(), !is_within_reach) << best_s << ' ' << last_s;
+    }
+}
+
 TEST(TrackPosition, the_same_is_not_told_again_when_a_car_has_come_and_gone) {
     TickMaker maker;
     maker.tick.laps_to_go = 3;
