@@ -10,6 +10,7 @@
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
 #include "setups/cars/acc_catalogue.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -145,16 +146,45 @@ Summary::Tyres summarize_tyre_status(const LiveFacts& live) {
     return tyres;
 }
 
+const telemetry::OpponentData* car_at(std::int32_t position, const driving::DrivingSnapshot& driving) {
+    const auto& cars = driving.standings.opponents;
+    const auto car = std::ranges::find_if(
+        cars, [&](const auto& other) { return position > 0 && driving.place.of(other) == position; });
+    return car != cars.end() ? &*car : nullptr;
+}
+
 // However far away, unless he has lapped the driver
 std::optional<float> gap_to_leader(const driving::DrivingSnapshot& driving) {
     if (driving.place.position < 2) return std::nullopt;
     if (driving.place.leader) return driving.place.leader->gap;
-    const auto& cars = driving.standings.opponents;
-    const auto leader =
-        std::ranges::find_if(cars, [&](const auto& car) { return driving.place.of(car) == 1; });
-    if (leader == cars.end()) return std::nullopt;
+    const auto* leader = car_at(1, driving);
+    if (!leader) return std::nullopt;
     const auto gap = leader->gap_to_player_seconds;
     return gap > 0.0F && gap < driving.pace ? gap : std::nullopt;
+}
+
+std::int32_t laps_behind_leader(const LiveFacts& live) {
+    const auto* leader = car_at(1, live.driving);
+    if (live.driving.place.position < 2 || !leader || !live.frame.normalized_position) return 0;
+    const std::int32_t own_lap = live.frame.opponents.player_lap.value_or(live.frame.lap_number);
+    const float laps = static_cast<float>(leader->lap_number - own_lap) + leader->lap_distance
+                       - *live.frame.normalized_position;
+    return std::max(static_cast<std::int32_t>(laps), 0);
+}
+
+// However far away: who is slow has nobody near.
+std::optional<float> gap_ahead(const driving::DrivingSnapshot& driving) {
+    const driving::RacePlace& place = driving.place;
+    if (place.ahead) return place.ahead->gap;
+    const auto* next = car_at(place.position - 1, driving);
+    return next && next->drives() && next->gap_to_player_seconds > 0.0F ? next->gap_to_player_seconds
+                                                                        : std::nullopt;
+}
+
+std::optional<driving::LappingCar> lapped_by(const LiveFacts& live) {
+    const bool is_flagged = live.frame.session.flag_status == telemetry::flag_status::blue;
+    return is_flagged ? driving::lapping_car(live.driving.standings, live.frame, live.driving.pace)
+                      : std::nullopt;
 }
 
 // Outside a race the order is one of lap times, and no gap on the road belongs to it.
@@ -165,10 +195,12 @@ std::optional<Summary::Place> place_of(const LiveFacts& live) {
     // The next one in the order may be in the pits.
     const auto& behind = place.behind ? place.behind : place.next_behind;
     return Summary::Place{.position = place.position,
-                          .ahead = place.ahead ? std::optional(place.ahead->gap) : std::nullopt,
+                          .ahead = gap_ahead(live.driving),
                           .behind = behind ? std::optional(behind->gap) : std::nullopt,
                           .leader = gap_to_leader(live.driving),
-                          .has_no_gaps = place.field != 1 && !driving::tells_any_gap(live.driving.standings)};
+                          .has_no_gaps = place.field != 1 && !driving::tells_any_gap(live.driving.standings),
+                          .leader_laps = laps_behind_leader(live),
+                          .lapped_by = lapped_by(live)};
 }
 
 // The time that a race by laps may take at most is not when it ends.

@@ -1,5 +1,6 @@
 #pragma once
 #include "driving/next_stop.h"
+#include "driving/standings/race_place.h"
 
 #include <array>
 #include <cstdint>
@@ -55,9 +56,11 @@ struct SessionSummary {
     };
     struct Place {
         std::int32_t position = 0;
-        std::optional<float> ahead, behind;  // to the cars around him, in a race
-        std::optional<float> leader;         // on his lap
-        bool has_no_gaps = false;            // the game tells none of anybody
+        std::optional<float> ahead, behind;              // to the cars around him, in a race
+        std::optional<float> leader;                     // on his lap
+        bool has_no_gaps = false;                        // the game tells none of anybody
+        std::int32_t leader_laps = 0;                    // by which he leads the driver
+        std::optional<driving::LappingCar> lapped_by{};  // now: a blue flag is out for him
     };
     // What the setup engineer knows, in the driver's language
     struct Setup {

@@ -172,25 +172,37 @@ std::optional<Figure> gap_told(std::optional<float> seconds) {
     return seconds > 0.0F ? driving::round_gap_phrase(std::max(*seconds, least_s)) : std::nullopt;
 }
 
-std::optional<std::string> place_answer(const Summary& session, const Texts& texts) {
-    if (!session.place) return std::nullopt;  // nobody races
-    const auto& [position, to_ahead, to_behind, to_leader, has_no_gaps] = *session.place;
-    const auto ahead = gap_told(to_ahead), behind = gap_told(to_behind);
-    const NamedValue pos{"pos", std::to_string(position)}, trend{"trend", ""};
-    if (position == 1 && behind) return texts.translate("radio.gap_leader_behind", {{"gap", *behind}});
+std::string place_and_gaps(const Summary::Place& now, const Texts& texts) {
+    const auto ahead = gap_told(now.ahead), behind = gap_told(now.behind);
+    const NamedValue pos{"pos", std::to_string(now.position)}, trend{"trend", ""};
+    if (now.position == 1 && behind) return texts.translate("radio.gap_leader_behind", {{"gap", *behind}});
     if (ahead && behind)
         return texts.translate("radio.gap_battle", {pos, {"ahead", *ahead}, {"behind", *behind}, trend});
     if (ahead) return texts.translate("radio.gap_ahead", {pos, {"gap", *ahead}, trend});
     if (behind) return texts.translate("radio.gap_behind", {pos, {"gap", *behind}});
     const std::string place = texts.translate("radio.position_now", {pos, {"class", ""}});
-    return has_no_gaps ? sentences({place, texts.translate("voice.only_place")}) : place;
+    return now.has_no_gaps ? sentences({place, texts.translate("voice.only_place")}) : place;
+}
+
+// Who is being lapped asks of that car first.
+std::optional<std::string> place_answer(const Summary& session, const Texts& texts) {
+    if (!session.place) return std::nullopt;  // nobody races
+    const std::string place = place_and_gaps(*session.place, texts);
+    const auto& faster = session.place->lapped_by;
+    const auto gap = faster ? gap_told(faster->gap) : std::nullopt;
+    if (!gap) return place;
+    const char* flag = faster->leads ? "blueflag.shown_leader" : "blueflag.shown_faster";
+    return sentences({texts.translate(flag, {{"gap", *gap}}), place});
 }
 
 std::optional<std::string> leader_answer(const Summary& session, const Texts& texts) {
     if (session.place && (session.place->position == 1 || session.place->has_no_gaps))
         return place_answer(session, texts);
     const auto gap = session.place ? gap_told(session.place->leader) : std::nullopt;
-    return gap ? std::optional(texts.translate("voice.gap_to_leader", {{"gap", *gap}})) : std::nullopt;
+    if (gap) return texts.translate("voice.gap_to_leader", {{"gap", *gap}});
+    const std::int32_t laps = session.place ? session.place->leader_laps : 0;
+    if (laps == 0) return std::nullopt;
+    return texts.translate(laps == 1 ? "voice.laps_to_leader_one" : "voice.laps_to_leader", {{"laps", laps}});
 }
 
 std::string no_stop_answer(const Summary::Fuel& fuel, const Texts& texts) {

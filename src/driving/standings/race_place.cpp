@@ -97,6 +97,23 @@ std::optional<std::int32_t> RacePlace::of(const OpponentData& car) const {
     return position > 0 ? position : std::nullopt;
 }
 
+std::optional<LappingCar> lapping_car(const SessionOpponents& standings,
+                                      const telemetry::TelemetryData& frame, std::optional<float> pace) {
+    constexpr float just_behind_s = 3;
+    std::optional<LappingCar> nearest;
+    if (!pace || !frame.normalized_position) return nearest;
+    for (const OpponentData& car : standings.opponents) {
+        const float gap = std::remainder(*frame.normalized_position - car.lap_distance, 1.0F) * *pace;
+        const bool is_ahead_in_race =
+            car.lap_number > frame.lap_number
+            || (car.race_position && *car.race_position < standings.player_position);
+        if (car.is_active && car.is_on_track() && is_ahead_in_race && gap >= 0 && gap <= just_behind_s
+            && (!nearest || gap < nearest->gap))
+            nearest = {gap, car.race_position == 1};
+    }
+    return nearest;
+}
+
 bool tells_any_gap(const SessionOpponents& standings) {
     return standings.gap_to_ahead || standings.gap_to_behind || tells_gaps(standings);
 }

@@ -30,6 +30,15 @@ struct RacePlace {
 [[nodiscard]] RacePlace race_place(const telemetry::SessionOpponents& standings,
                                    std::optional<float> driven = {}, std::optional<float> pace = {});
 
+// Ahead in the race and yet behind on the road: he comes to lap the driver.
+struct LappingCar {
+    float gap = 0;  // s on the road
+    bool leads = false;
+};
+[[nodiscard]] std::optional<LappingCar> lapping_car(const telemetry::SessionOpponents& standings,
+                                                    const telemetry::TelemetryData& frame,
+                                                    std::optional<float> pace);
+
 // Some games tell only the place.
 [[nodiscard]] bool tells_any_gap(const telemetry::SessionOpponents& standings);
 

@@ -347,6 +347,28 @@ TEST_F(Live, the_leader_may_be_far_ahead_but_on_his_lap) {
     EXPECT_EQ(gap_with({}), 41.0F);
 }
 
+TEST_F(Live, who_is_laps_down_has_gaps_and_is_told_who_laps_him) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.flag_status = telemetry::flag_status::blue;
+    frame.lap_number = 8;
+    frame.normalized_position = 0.5F;
+    snapshot.pace = 100;
+    snapshot.place = {.position = 9, .field = 9};
+    snapshot.standings.player_position = 9;
+    snapshot.standings.opponents = {
+        {.lap_number = 10, .lap_distance = 0.49F, .race_position = 1, .gap_to_player_seconds = 170.0F},
+        {.lap_number = 9, .lap_distance = 0.4F, .race_position = 8, .gap_to_player_seconds = 88.0F}};
+    snapshot.standings.opponents[0].is_active = true;
+    const SessionSummary::Place place = facts().place.value();
+    EXPECT_EQ(place.ahead, 88.0F);
+    EXPECT_EQ(place.leader_laps, 1);
+    ASSERT_TRUE(place.lapped_by);
+    EXPECT_NEAR(place.lapped_by->gap, 1, 0.01);
+    EXPECT_TRUE(place.lapped_by->leads);
+    frame.session.flag_status.reset();
+    EXPECT_FALSE(facts().place->lapped_by);
+}
+
 TEST_F(Live, some_games_tell_his_place_and_no_gap) {
     frame.session.session_type = telemetry::session_type::race;
     snapshot.place = {.position = 9, .field = 20};

@@ -206,7 +206,21 @@ TEST(SpokenAnswers, the_gap_to_the_leader_is_no_other) {
     };
     EXPECT_EQ(answer({.position = 5, .ahead = 3.3F, .leader = 21.4F}), "The leader is 21 seconds ahead.");
     EXPECT_EQ(answer({.position = 5, .ahead = 3.3F}), std::nullopt);
+    EXPECT_EQ(answer({.position = 5, .leader_laps = 1}), "The leader is a lap ahead.");
+    EXPECT_EQ(answer({.position = 5, .leader_laps = 3}), "The leader is 3 laps ahead.");
     EXPECT_THAT(answer({.position = 1, .behind = 2}).value(), testing::HasSubstr("2.0 seconds"));
+}
+
+TEST(SpokenAnswers, who_is_being_lapped_hears_of_that_car_first) {
+    const std::pair<bool, const char*> cases[] = {{false, "blueflag.shown_faster. P12 88 ahead."},
+                                                  {true, "blueflag.shown_leader. P12 88 ahead."}};
+    for (const auto& [leads, expected] : cases) {
+        const Summary::Place place{
+            .position = 12, .ahead = 88.0F, .lapped_by = driving::LappingCar{1.4F, leads}};
+        EXPECT_EQ(
+            answer_on_topic({.kind = free_form, .words = "who's behind me?"}, Summary{.place = place}, texts),
+            expected);
+    }
 }
 
 TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {

@@ -14,49 +14,23 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
-using telemetry::OpponentData;
 
 namespace {
 
 constexpr float near_s = 1.5F;
 
-struct FasterCar {
-    float gap = 0;  // s behind on the road
-    bool leads = false;
-};
-
-bool is_ahead_in_race(const OpponentData& car, const Tick& tick) {
-    return car.lap_number > tick.frame.lap_number
-           || (car.race_position && *car.race_position < tick.standings.player_position);
-}
-
-// Whoever is ahead in the race and yet behind on the road comes to lap the driver.
-std::optional<FasterCar> faster_car(const Tick& tick) {
-    constexpr float farthest_s = 3;
-    std::optional<FasterCar> nearest;
-    if (!tick.pace || !tick.frame.normalized_position) return nearest;
-    for (const OpponentData& car : tick.standings.opponents) {
-        const float gap =
-            std::remainder(*tick.frame.normalized_position - car.lap_distance, 1.0F) * *tick.pace;
-        if (car.is_active && car.is_on_track() && is_ahead_in_race(car, tick) && gap >= 0 && gap <= farthest_s
-            && (!nearest || gap < nearest->gap))
-            nearest = {gap, car.race_position == 1};
-    }
-    return nearest;
-}
-
 CoachingMessage blue_line(std::string key, NamedValues values, Priority priority) {
     return {.key = std::move(key), .values = std::move(values), .priority = priority, .expiry_s = 8};
 }
 
-CoachingMessage shown_line(const std::optional<FasterCar>& car) {
+CoachingMessage shown_line(const std::optional<LappingCar>& car) {
     const auto gap = car ? gap_phrase(car->gap) : std::nullopt;
     if (!gap) return blue_line("blueflag.shown_generic", {}, Priority::high);
     return blue_line(car->leads ? "blueflag.shown_leader" : "blueflag.shown_faster", {{"gap", *gap}},
                      Priority::high);
 }
 
-CoachingMessage near_line(const FasterCar& car) {
+CoachingMessage near_line(const LappingCar& car) {
     const auto gap = gap_phrase(car.gap);
     return blue_line(gap ? "blueflag.imminent_car" : "blueflag.imminent_generic",
                      gap ? NamedValues{{"gap", *gap}} : NamedValues{}, Priority::high);
@@ -103,7 +77,7 @@ void BlueFlag::observe(const Tick& tick) {
 }
 
 void BlueFlag::judge(const Tick& tick, Lines& lines) {
-    const auto car = faster_car(tick);
+    const auto car = lapping_car(tick.standings, tick.frame, tick.pace);
     if (car) nearest_gap_ = car->gap;
     if (!std::exchange(has_seen_, true)) {
         if (!shown_line_.start_if_due(tick.now)) return;
