@@ -1,13 +1,17 @@
 #include "ai_coach/answers/answer_question.h"
 
+#include "ai_coach/answers/corner_answer.h"
 #include "ai_coach/answers/spoken_answers.h"
 #include "ai_coach/language_model/load.h"
 #include "base/log.h"
 #include "base/texts.h"
+#include "driving/coaching_state.h"
 
 namespace ai_coach {
 
-Result<> Answers::answer(const VoiceCommand& question, const Tell& tell) const {
+Result<> Answers::answer(const VoiceCommand& asked, const Tell& tell) const {
+    const VoiceCommand question =
+        with_number_of_corner(asked, *sources.coaching.segments.get(), sources.texts);
     const auto facts = gather_facts(sources, question);
     if (!facts) return fail("Failed to build context: {}", facts.error().text);
     if (const auto text = answer_from_facts(question, *facts, sources.texts)) return tell(*text);

@@ -1,7 +1,10 @@
 #include "ai_coach/answers/corner_answer.h"
 
+#include "ai_coach/questions/phrases.h"
 #include "base/numbers.h"
+#include "base/text.h"
 #include "base/texts.h"
+#include "coaching/segments/segment.h"
 
 #include <fmt/core.h>
 
@@ -61,6 +64,32 @@ Finding judge(const Phase& phase, const SessionSummary::Corner& passes) {
     return {key == fine ? 0 : band, key, gap};
 }
 
+// "les combes right": nobody says which of the two he means.
+std::string without_part(const std::string& name, const Texts& texts) {
+    for (const char* part : {"left", "right", "entry", "mid", "apex", "exit"}) {
+        const std::string word =
+            " " + normalize_for_matching(texts.translate(fmt::format("corner.part.{}", part)));
+        if (name.ends_with(word)) return name.substr(0, name.size() - word.size());
+    }
+    return name;
+}
+
+}
+
+VoiceCommand with_number_of_corner(const VoiceCommand& question, std::span<const coaching::Segment> corners,
+                                   const Texts& texts) {
+    if (question.kind != VoiceCommand::Kind::free_form) return question;
+    const std::string asked = " " + normalize_for_matching(question.words) + " ";
+    for (const coaching::Segment& corner : corners) {
+        if (!corner.corner_number) continue;
+        const std::string name = normalize_for_matching(corner.name);
+        for (const std::string& called : {name, without_part(name, texts)}) {
+            const auto by_number = match_voice_command(
+                replace_all(asked, " " + called + " ", fmt::format(" turn {} ", *corner.corner_number)));
+            if (by_number.kind == VoiceCommand::Kind::corner) return by_number;
+        }
+    }
+    return question;
 }
 
 std::string corner_answer(std::uint64_t number, const std::optional<SessionSummary::Corner>& passes,

@@ -1,7 +1,9 @@
 #include "ai_coach/answers/spoken_answers.h"
 
+#include "ai_coach/answers/corner_answer.h"
 #include "ai_coach/questions/phrases.h"
 #include "base/texts.h"
+#include "coaching/segments/segment.h"
 
 #include <gmock/gmock.h>
 
@@ -177,6 +179,18 @@ TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {
     EXPECT_EQ(judged({11, 0, 0}, 0.3F, -6), "voice.corner_ok");
     EXPECT_EQ(answer(corner, {.corner_lesson = "Let the brake go sooner."}), "Let the brake go sooner.");
     EXPECT_EQ(answer(corner, {}), "no T7");
+}
+
+TEST(SpokenAnswers, a_corner_may_be_called_by_its_name) {
+    const std::vector<coaching::Segment> spa{{.name = "La Source", .corner_number = 1},
+                                             {.name = "Les Combes Left", .corner_number = 5},
+                                             {.name = "Les Combes Right", .corner_number = 6},
+                                             {.name = "Start"}};
+    const std::pair<const char*, std::uint64_t> cases[] = {
+        {"how is les combes?", 5},  {"and les combes right?", 6}, {"¿cómo voy en la source?", 1},
+        {"crash at la source?", 0}, {"how is the start?", 0},     {"ça va la?", 0}};
+    for (const auto& [said, number] : cases)
+        EXPECT_EQ(with_number_of_corner(match_voice_command(said), spa, Texts(1)).corner, number) << said;
 }
 
 TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {
