@@ -357,6 +357,9 @@ TEST_F(SetupEngineer, corrects_pressures_after_ten_minutes_and_five_laps) {
     laps(3);
     for (std::size_t wheel = 0; wheel < 4; ++wheel)
         EXPECT_EQ(file(practice_file).basic_setup.tyres.tyre_pressure[wheel], first[wheel] - 4);
+    const PerWheel<float> loaded = *frame.cold_tyre_pressure.if_told(),
+                          filed = filed_cold_pressures(exporter, frame).value();
+    EXPECT_NEAR(filed[0], loaded[0] - 0.4F, 0.01F);
     EXPECT_EQ(times_heard("Tire pressures are adjusted"), 0) << "out there he can load nothing";
     come_in();
     EXPECT_EQ(times_heard("Tire pressures are adjusted"), 1);

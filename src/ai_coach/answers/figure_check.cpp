@@ -84,6 +84,7 @@ void add_car(Figures& figures, const SessionSummary& session) {
         for (std::size_t wheel = 0; wheel < 4; ++wheel) {
             if (tyres->temperatures) figures.add(his_degrees(session, (*tyres->temperatures)[wheel]));
             if (tyres->pressures) figures.add((*tyres->pressures)[wheel]);
+            if (tyres->cold_pressures) figures.add((*tyres->cold_pressures)[wheel]);
             if (tyres->wear) figures.add_share((*tyres->wear)[wheel]);
         }
         figures.add(average_of_valid_readings(tyres->pressures));

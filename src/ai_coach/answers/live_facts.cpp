@@ -133,6 +133,7 @@ Summary::Tyres summarize_tyre_status(const LiveFacts& live) {
         if (live.game) tyres.temperature_word = temperature_word(*core, live.frame, *live.game);
     }
     const auto& windows = live.driving.figures.pressure_windows;
+    if (windows) tyres.hot_target = {windows->front.middle(), windows->rear.middle()};
     if (const auto mean = average_of_valid_readings(tyres.pressures); mean && windows) {
         const auto& [front, rear] = *windows;
         tyres.pressure_word = *mean < (front.low + rear.low) / 2     ? "low"
@@ -289,6 +290,9 @@ std::string vehicle_dynamics(const LiveFacts& live, const Summary& facts) {
     const Summary::Setup& setup = facts.setup;
     for (const auto& finding : setup.findings | std::views::take(most_findings))
         section.add("Setup finding: " + finding.text);
+    for (const auto& change : setup.changes)
+        if (change.is_of_newest_file)
+            section.add(fmt::format("The last setup file changed: {} ({})", change.text, change.why));
     if (!setup.next_file.empty()) section.add("The next setup file changes: " + setup.next_file);
     return section.text();
 }

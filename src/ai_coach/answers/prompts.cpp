@@ -98,10 +98,13 @@ std::string tyre_block(const Summary& session) {
     const std::optional<float> pressure = average_of_valid_readings(tyres.pressures);
     const std::string even_wear = tyres.wear ? "Balanced" : "--";
     return fmt::format(
-        "\n\nTIRE STATUS:\n- Temps: {}{}\n- Pressures: {}\n- Wear: {}", fmt::join(temperatures, ", "),
-        in_brackets(tyres.temperature_word),
-        pressure ? fmt::format("{:.1f} PSI avg{}", *pressure, in_brackets(tyres.pressure_word)) : "--",
-        tyres.wear_note.empty() ? even_wear : tyres.wear_note);
+               "\n\nTIRE STATUS:\n- Temps: {}{}\n- Pressures: {}\n- Wear: {}", fmt::join(temperatures, ", "),
+               in_brackets(tyres.temperature_word),
+               pressure ? fmt::format("{:.1f} PSI avg{}", *pressure, in_brackets(tyres.pressure_word)) : "--",
+               tyres.wear_note.empty() ? even_wear : tyres.wear_note)
+           + (tyres.cold_pressures ? fmt::format("\n- Cold pressures to set: {:.1f} PSI",
+                                                 fmt::join(*tyres.cold_pressures, ", "))
+                                   : "");
 }
 
 std::string sections(const Summary& session) {

@@ -3,12 +3,14 @@
 #include "ai_coach/answers/live_facts.h"
 #include "ai_coach/answers/setup_facts.h"
 #include "ai_coach/answers/told_by_game.h"
+#include "base/record/json.h"
 #include "base/text.h"
 #include "base/texts.h"
 #include "coaching/levels.h"
 #include "coaching/practice/stored_lesson.h"
 #include "database/coaching/consistency.h"
 #include "database/corners/corner_performance.h"
+#include "database/driving/car_models.h"
 #include "database/driving/lap_points.h"
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
@@ -21,6 +23,7 @@
 #include "driving/sessions/improvement.h"
 #include "settings/settings.h"
 #include "setups/planned_changes.h"
+#include "setups/value_display.h"
 #include "telemetry/game_connection.h"
 
 #include <fmt/chrono.h>
@@ -202,6 +205,18 @@ bool in_imperial_units(const FactSources& from) {
     return from.settings()->ui.units == settings::DisplayUnits::imperial;
 }
 
+std::vector<Summary::Setup::Change> known_changes(const FactSources& from, const Stored& stored) {
+    constexpr std::int64_t of_all_cars = 200;
+    const auto game = names::game_id_from_str(stored.game.value_or(""));
+    if (!game) return {};
+    const auto changes = setups::get_applied_setup_changes(*from.reader.lock(), from.texts, of_all_cars);
+    const auto names = database::names_of_car(*from.reader.lock(), stored.car.text)
+                           .and_then(from_json<std::vector<std::string>>);
+    if (!changes || !names) return {};
+    return changes_made(*changes, setups::seat_of(*game, stored.car.text, stored.track.text), *names,
+                        from.texts);
+}
+
 Summary::Setup known_of_setup(const FactSources& from, const Stored& stored, bool is_in_box) {
     constexpr std::size_t most_changes = 12;
     const auto plans = setups::get_planned_changes(*stored.reader.lock(), from.texts, most_changes,
@@ -212,6 +227,7 @@ Summary::Setup known_of_setup(const FactSources& from, const Stored& stored, boo
             && plan.game == stored.game)
             waiting = plan.awaiting;
     Summary::Setup setup = setup_facts(*from.findings.get(), waiting, from.texts, in_imperial_units(from));
+    setup.changes = known_changes(from, stored);
     setup.lies_in_garage = is_in_box && from.setup_file && !from.setup_file->get()->empty();
     return setup;
 }
@@ -258,6 +274,7 @@ void add_facts_of_now(Summary& facts, const LiveFacts& live, const Texts& texts)
         facts.penalty = penalty_text(live.frame, game, texts);
         facts.damage = damage_text(live.frame, game, texts);
         facts.rain = rain_text(live.frame, texts);
+        facts.temperatures = temperatures_text(live.frame, texts);
     }
     add_live_facts(facts, live);
 }
@@ -314,6 +331,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     if (question.kind == VoiceCommand::Kind::free_form)
         facts.setup = known_of_setup(from, stored, frame->is_in_pit);
     add_facts_of_now(facts, live, from.texts);
+    if (from.cold_pressures) facts.tyres->cold_pressures = from.cold_pressures(*frame);
     if (question.kind == VoiceCommand::Kind::corner)
         facts.corner = corner_passes(stored, live, question.corner);
     add_lessons(facts, question, stored, *frame, from, is_wet);

@@ -23,6 +23,7 @@ struct Findings;
 }
 namespace telemetry {
 struct LastFrame;
+struct TelemetryData;
 }
 
 namespace ai_coach {
@@ -38,6 +39,8 @@ struct FactSources {
     const Texts& texts;
     const Clock& clock;
     const Snapshot<std::filesystem::path>* setup_file = nullptr;  // in the game's garage; empty: none
+    // Of our setup for such a moment; none: no file of this session has any.
+    std::function<std::optional<std::array<float, 4>>(const telemetry::TelemetryData&)> cold_pressures = {};
 };
 
 // None without a session, his own or a race that a team-mate has begun.

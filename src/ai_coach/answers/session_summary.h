@@ -53,6 +53,8 @@ struct SessionSummary {
         // FL, FR, RL, RR; core °C and psi
         std::optional<std::array<float, 4>> temperatures, pressures, wear;
         std::string temperature_word, pressure_word, wear_note;
+        std::optional<std::array<float, 4>> cold_pressures;  // of our setup, for the air of today
+        std::optional<std::array<float, 2>> hot_target;      // psi, front and rear
     };
     struct Place {
         std::int32_t position = 0;
@@ -69,7 +71,12 @@ struct SessionSummary {
             std::string text;
             Balance balance = Balance::neither;
         };
+        struct Change {
+            std::string lever, text, why;  // "rear wing", "rear wing plus 1"
+            bool is_of_newest_file = false;
+        };
         std::vector<Finding> findings;  // of this session, the worst first
+        std::vector<Change> changes;    // that files have made, the newest first
         std::string next_file;          // what it will change: "front anti-roll bar minus 1"
         bool lies_in_garage = false;    // he can load a file of this session
     };
@@ -101,7 +108,7 @@ struct SessionSummary {
     Setup setup;
     ToGo to_go;
     // What the game itself tells, in the driver's language; empty while it tells nothing at all
-    std::string penalty, damage, rain;
+    std::string penalty, damage, rain, temperatures;
     std::string technique, top_corners, vehicle_dynamics, consistency, trend, training, race_strategy;
     std::vector<std::string> recent_coaching;
     std::vector<float> live_values;  // speed, pedals, gear and the like, at the moment of the question

@@ -45,4 +45,31 @@ Setup setup_facts(const std::optional<setups::Findings>& found,
     return setup;
 }
 
+std::vector<Setup::Change> changes_made(std::span<const database::AppliedSetupIssue> all,
+                                        const setups::Seat& seat,
+                                        const std::vector<std::string>& names_of_car, const Texts& texts) {
+    constexpr std::int64_t one_file_s = 5;
+    std::vector<Setup::Change> made;
+    std::int64_t newest_at = 0;
+    for (const database::AppliedSetupIssue& change : all) {
+        const auto lever =
+            std::ranges::find(setups::levers, change.applied_parameter.value_or(""), &setups::Lever::label);
+        const bool is_in_a_file = change.applied_to_setup && change.applied_before && change.applied_after
+                                  && !change.taken_back && lever != setups::levers.end();
+        if (!is_in_a_file || change.game != names::game(seat.game).id || change.track_name != seat.track_key
+            || std::ranges::count(names_of_car, change.car_name) == 0)
+            continue;
+        if (made.empty()) newest_at = change.applied_at;
+        const auto parameter = static_cast<setups::SetupParameter>(lever - setups::levers.begin());
+        made.push_back(
+            {.lever = setups::spoken_lever(texts, parameter),
+             .text = setups::spoken_change(
+                 {.parameter = parameter, .before = *change.applied_before, .after = *change.applied_after},
+                 seat, texts),
+             .why = change.issue_title,
+             .is_of_newest_file = newest_at - change.applied_at <= one_file_s});
+    }
+    return made;
+}
+
 }

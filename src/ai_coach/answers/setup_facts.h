@@ -1,7 +1,9 @@
 #pragma once
 #include "ai_coach/answers/session_summary.h"
+#include "database/setups/issues.h"
 #include "database/setups/plans.h"
 #include "setups/issues/findings.h"
+#include "setups/seat.h"
 
 namespace ai_coach {
 
@@ -9,5 +11,10 @@ namespace ai_coach {
 [[nodiscard]] SessionSummary::Setup setup_facts(const std::optional<setups::Findings>& found,
                                                 std::span<const database::SetupPlanChange> waiting,
                                                 const Texts& texts, bool imperial);
+
+// That setup files have made on this car and track. `all`: the newest first
+[[nodiscard]] std::vector<SessionSummary::Setup::Change> changes_made(
+    std::span<const database::AppliedSetupIssue> all, const setups::Seat& seat,
+    const std::vector<std::string>& names_of_car, const Texts& texts);
 
 }

@@ -1,6 +1,7 @@
 #include "ai_coach/answers/spoken_answers.h"
 
 #include "ai_coach/answers/corner_answer.h"
+#include "ai_coach/questions/phrases.h"
 #include "ai_coach/questions/topics.h"
 #include "base/log.h"
 #include "base/numbers.h"
@@ -9,6 +10,7 @@
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
 #include "driving/readings/wheel_readings.h"
+#include "setups/step/change_lines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -166,6 +168,20 @@ std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const
                            {{"fl", say(fl)}, {"fr", say(fr)}, {"rl", say(rl)}, {"rr", say(rr)}});
 }
 
+std::string pressures_to_set_answer(const Summary::Tyres& tyres, const Texts& texts) {
+    if (tyres.cold_pressures) {
+        const auto [fl, fr, rl, rr] = *tyres.cold_pressures;
+        return texts.translate(
+            "voice.cold_pressures",
+            {{"fl", tenths(fl)}, {"fr", tenths(fr)}, {"rl", tenths(rl)}, {"rr", tenths(rr)}});
+    }
+    if (!tyres.hot_target) return texts.translate("voice.no_cold_pressures");
+    const auto [front, rear] = *tyres.hot_target;
+    return sentences(
+        {texts.translate("voice.no_cold_pressures"),
+         texts.translate("voice.hot_target", {{"front", tenths(front)}, {"rear", tenths(rear)}})});
+}
+
 // Who asks wants a figure, also wheel to wheel.
 std::optional<Figure> gap_told(std::optional<float> seconds) {
     constexpr float least_s = 0.1F;
@@ -254,8 +270,46 @@ std::string setup_answer(const Summary::Setup& setup, Summary::Setup::Balance as
                           : texts.translate("voice.next_setup_file", {{"changes", setup.next_file}})});
 }
 
+// "Heckflügel" also by "Flügel"
+bool names_part_of(std::string_view lever, std::string_view word) {
+    constexpr std::size_t least = 3, tells_within_a_word = 5;  // characters
+    const std::size_t length = character_count(word);
+    const std::string padded = " " + normalize_for_matching(lever);
+    return length >= least
+           && padded.find(length < tells_within_a_word ? " " + std::string(word) : word) != padded.npos;
+}
+
+// Of the lever that he names, else of the newest file
+std::string changes_answer(const std::vector<Summary::Setup::Change>& changes, std::string_view question,
+                           const Texts& texts) {
+    if (changes.empty()) return texts.translate("voice.no_setup_changes");
+    const std::string asked = normalize_for_matching(question);
+    const auto named = [&](const Summary::Setup::Change& change) {
+        return std::ranges::count_if(words(asked),
+                                     [&](auto word) { return names_part_of(change.lever, word); });
+    };
+    const auto best = std::ranges::max_element(changes, {}, named);
+    std::vector<std::string> made, reasons;
+    for (const Summary::Setup::Change& change : changes) {
+        if (named(*best) > 0 ? &change != &*best : !change.is_of_newest_file) continue;
+        made.push_back(change.text);
+        if (std::ranges::count(reasons, change.why) == 0) reasons.push_back(change.why);
+    }
+    return sentences({texts.translate("voice.setup_changes",
+                                      {{"changes", setups::listed_changes(std::move(made), texts)}}),
+                      texts.translate("voice.setup_changes_why",
+                                      {{"why", setups::listed_changes(std::move(reasons), texts)}})});
+}
+
 std::optional<std::string> known(const std::string& text) {
     return text.empty() ? std::nullopt : std::optional(text);
+}
+
+// A game that tells one of them is not blamed for the other.
+std::optional<std::string> weather_answer(const Summary& session, const Texts& texts) {
+    const std::string not_told = texts.translate("voice.not_told");
+    if (session.temperatures == not_told) return known(session.rain);
+    return known(sentences({session.temperatures, session.rain == not_told ? "" : session.rain}));
 }
 
 std::optional<std::string> to_go_answer(const Summary::ToGo& to_go, const Texts& texts) {
@@ -289,6 +343,11 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case penalty: return known(session->penalty);
         case damage: return known(session->damage);
         case rain: return known(session->rain);
+        case temperatures: return known(session->temperatures);
+        case weather: return weather_answer(*session, texts);
+        case pressures_to_set:
+            return pressures_to_set_answer(session->tyres.value_or(Summary::Tyres{}), texts);
+        case setup_changes: return changes_answer(session->setup.changes, question.question_text(), texts);
         case leader: return leader_answer(*session, texts);
         case place: return place_answer(*session, texts);
         case setup: return setup_answer(session->setup, Balance::neither, texts);

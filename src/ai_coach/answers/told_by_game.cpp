@@ -74,4 +74,10 @@ std::string rain_text(const TelemetryData& frame, const Texts& texts) {
     return texts.translate(session.rain_in_30min ? "voice.no_rain_coming" : "voice.no_rain_now");
 }
 
+std::string temperatures_text(const TelemetryData& frame, const Texts& texts) {
+    const auto &track = frame.session.track_temp, &air = frame.session.ambient_temp;
+    if (!track || !air) return texts.translate(not_told);
+    return texts.translate("sessionintro.conditions", {{"track", *track}, {"air", *air}});
+}
+
 }

@@ -17,5 +17,6 @@ namespace ai_coach {
 [[nodiscard]] std::string damage_text(const telemetry::TelemetryData& frame, const names::Game& game,
                                       const Texts& texts);
 [[nodiscard]] std::string rain_text(const telemetry::TelemetryData& frame, const Texts& texts);
+[[nodiscard]] std::string temperatures_text(const telemetry::TelemetryData& frame, const Texts& texts);
 
 }

@@ -1,5 +1,6 @@
 #include "ai_coach/questions/phrases.h"
 
+#include "ai_coach/questions/topics.h"
 #include "base/assets.h"
 #include "base/log.h"
 #include "base/numbers.h"
@@ -326,7 +327,8 @@ VoiceCommand match_voice_command(std::string_view text) {
             if (quick->and_tires) quick->kind = Kind::fuel;
             if (has_any(table().pressure_stems, padded)) quick->words = "pressures";
         }
-        if (!answers_with_figures || !asks_for_advice(text)) return *quick;
+        const bool wants_others = quick->words == "pressures" && asks_for_pressures_to_set(text);
+        if (!answers_with_figures || (!wants_others && !asks_for_advice(text))) return *quick;
     }
     if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;

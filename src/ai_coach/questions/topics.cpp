@@ -18,10 +18,13 @@ struct TopicStems {
     // Each begins a word. With a blank behind it, it is a whole one; with a question mark, nothing follows
     // it. Of penalties, damage and rain, a longer one stands before what it holds.
     std::vector<std::string> stems;
+    // For a topic that takes only questions about nothing else: what may stand in them, written as the stems
+    // are. The next rows see all others.
+    std::vector<std::string> beside;
 };
 constexpr auto description(Of<TopicStems>) {
     return record("TopicStems", field<&TopicStems::language>(), field<&TopicStems::topic>(),
-                  field<&TopicStems::stems>());
+                  field<&TopicStems::stems>(), field<&TopicStems::beside>());
 }
 
 std::string in_question(std::string_view stem) { return " " + normalize_stem(stem); }
@@ -32,7 +35,8 @@ const std::vector<TopicStems>& topic_stems() {
         if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
         auto rows = read.value_or(std::vector<TopicStems>{});
         for (TopicStems& row : rows)
-            for (std::string& stem : row.stems) stem = in_question(stem) + (stem.ends_with('?') ? " ?" : "");
+            for (auto* stems : {&row.stems, &row.beside})
+                for (std::string& stem : *stems) stem = in_question(stem) + (stem.ends_with('?') ? " ?" : "");
         return rows;
     }();
     return loaded;
@@ -66,6 +70,7 @@ bool asks_only_for(const TopicStems& row, std::string question) {
     const std::size_t length = question.size();
     take_out(row.stems);
     if (question.size() == length) return false;
+    take_out(row.beside);
     if (const auto small = small_words().find(row.language); small != small_words().end())
         take_out(small->second);
     return question == " ?";
@@ -80,6 +85,13 @@ std::string_view last_clause(std::string_view question) {
     return mark == question.npos ? question : question.substr(mark + 1);
 }
 
+}
+
+bool asks_for_pressures_to_set(std::string_view question) {
+    const std::string asked = in_matching_form(question);
+    return std::ranges::any_of(topic_stems(), [&](const TopicStems& row) {
+        return row.topic == Topic::pressures_to_set && asks_only_for(row, asked);
+    });
 }
 
 std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
@@ -100,6 +112,10 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     for (const TopicStems& row : topic_stems()) {
         const std::size_t at = first_stem_of(row);
         if (at == padded.npos) continue;
+        if (!row.beside.empty()) {
+            if (asks_only_for(row, padded)) return row.topic;
+            continue;
+        }
         if (is_a_state(row.topic)) {
             const bool is_told_before = at + asked_last.size() < padded.size();
             const bool is_asked =

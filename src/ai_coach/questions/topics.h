@@ -7,6 +7,10 @@ namespace ai_coach {
 
 enum class Topic : std::uint8_t {
     something_else,  // "brake pressure"
+    temperatures,    // of the track and the air
+    weather,
+    pressures_to_set,  // cold ones
+    setup_changes,     // that were made
     pressures,
     tires,
     fuel,
@@ -27,14 +31,18 @@ enum class Topic : std::uint8_t {
     to_go,     // to the end of the session
 };
 constexpr auto description(Of<Topic>) {
-    return enumeration("Topic", "something_else", "pressures", "tires", "fuel", "energy", "penalty", "damage",
-                       "rain", "leader", "place", "setup", "understeer", "oversteer", "focus", "lost_time",
-                       "pace", "stop", "strategy", "to_go");
+    return enumeration("Topic", "something_else", "temperatures", "weather", "pressures_to_set",
+                       "setup_changes", "pressures", "tires", "fuel", "energy", "penalty", "damage", "rain",
+                       "leader", "place", "setup", "understeer", "oversteer", "focus", "lost_time", "pace",
+                       "stop", "strategy", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:
 // assets/questions/topics.json. For one that no language model answers: a stem does not tell how it was
 // meant. None: it is about nothing of these, or about several, or asks for advice.
 [[nodiscard]] std::optional<Topic> topic_of(std::string_view question, std::string_view language);
+
+// In any language. "Which tire pressures do I need?" wants other figures than "How are my tire pressures?".
+[[nodiscard]] bool asks_for_pressures_to_set(std::string_view question);
 
 }

@@ -9,6 +9,7 @@
 #include "app/subsystems/voice.h"
 #include "coaching/coaching_warning.h"
 #include "coaching/queue/message_queue.h"
+#include "setups/exporter/exporter.h"
 #include "voice/announce.h"
 
 namespace app {
@@ -55,7 +56,9 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .settings = [&settings = needs.settings] { return settings.get(); },
                           .texts = needs.coaching.texts,
                           .clock = state.clock,
-                          .setup_file = &needs.setups.in_garage.file},
+                          .setup_file = &needs.setups.in_garage.file,
+                          .cold_pressures = std::bind_front(setups::filed_cold_pressures,
+                                                            std::cref(needs.setups.exporter))},
               .free_questions = needs.language.free_questions,
               .speak = std::bind_front(answer_driver, std::cref(state), std::ref(needs.coaching),
                                        std::ref(needs.voice.voice))},

@@ -2,8 +2,10 @@
 
 #include "base/threads.h"
 #include "database/open_at_start.h"
+#include "setups/conditions.h"
 #include "setups/exporter/workbench.h"
 #include "setups/log_target.h"
+#include "telemetry/frame/telemetry_data.h"
 
 namespace setups {
 namespace {
@@ -66,6 +68,17 @@ void Exporter::work_off(Receiver<Order> orders) {
         waiting.pop_front();
         contain(order.name, [&] { order.work(bench); });
     }
+}
+
+std::optional<PerWheel<float>> filed_cold_pressures(const Exporter& exporter,
+                                                    const telemetry::TelemetryData& frame) {
+    const auto prepared = exporter.prepared();
+    const auto last = exporter.last_export();
+    const VariantKey variant = variant_of(frame);
+    if (last->number == 0 || last->wet != variant.wet || last->seat != prepared->seat
+        || last->seat.car != frame.car)
+        return std::nullopt;
+    return prepared->setup.variant(variant).tyre_pressures_psi;
 }
 
 }

@@ -17,8 +17,11 @@ class Texts;
 namespace database {
 struct Store;
 }
-namespace telemetry::lmu {
+namespace telemetry {
+struct TelemetryData;
+namespace lmu {
 class Garage;
+}
 }
 
 namespace setups {
@@ -79,5 +82,10 @@ private:
     std::jthread thread_;
     Sender<Order> orders_;  // goes first, which ends the thread
 };
+
+// As the newest file of this session has them, or as a correction has left them since. None: it has had no
+// file for a car like this one.
+[[nodiscard]] std::optional<PerWheel<float>> filed_cold_pressures(const Exporter& exporter,
+                                                                  const telemetry::TelemetryData& frame);
 
 }

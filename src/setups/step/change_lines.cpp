@@ -37,38 +37,8 @@ constexpr std::array parts{Part{TcLevel, "tc"},
                            Part{CamberFL, "camber", wheels},
                            Part{ToeFL, "toe", {"front", "front", "rear", "rear"}}};
 
-std::string phrase(const AppliedChange& change, const Seat& seat, const Texts& texts) {
-    const NamedValue name{"lever", spoken_lever(texts, change.parameter)};
-    const auto by_step = [&](const std::string& step) {
-        return texts.translate(change.after > change.before ? "setup.change.plus" : "setup.change.minus",
-                               {name, {"n", step}});
-    };
-    const auto to = [&](const std::string& target) {
-        return texts.translate("setup.change.to", {name, {"n", target}});
-    };
-    if (is_garage_lever(change.parameter))
-        return by_step(fmt::format("{:.0f}", std::fabs(change.after - change.before)));
-    if (change.parameter == BrakeBias) {
-        // Of a car whose display is not known only the step is right.
-        const auto shown = catalogue_value_delta(seat.game, seat.car, change.after);
-        return shown ? to(fmt::format("{:.1f}", *shown))
-                     : by_step(fmt::format("{:.1f}", std::fabs(change.after - change.before)));
-    }
-    return to(fmt::format("{:.{}f}", change.after, is_pressure_lever(change.parameter) ? 1 : 0));
-}
-
 std::pair<SetupParameter, std::int32_t> target_of(const AppliedChange& change) {
     return {change.parameter, rounded(change.after * 10)};
-}
-
-// Nobody keeps more than three in mind at the wheel; the page Setup has them all.
-std::string listed(std::vector<std::string> phrases, const Texts& texts) {
-    constexpr std::size_t most = 3;
-    if (phrases.size() > most) {
-        phrases.resize(most);
-        phrases.push_back(texts.translate("setup.change.and_more"));
-    }
-    return fmt::format("{}", fmt::join(phrases, ", "));
 }
 
 }
@@ -111,6 +81,36 @@ std::string spoken_lever(const Texts& texts, SetupParameter parameter) {
     return place.empty() ? word : texts.translate(fmt::format("setup.lever_at.{}", place), {{"lever", word}});
 }
 
+std::string spoken_change(const AppliedChange& change, const Seat& seat, const Texts& texts) {
+    const NamedValue name{"lever", spoken_lever(texts, change.parameter)};
+    const auto by_step = [&](const std::string& step) {
+        return texts.translate(change.after > change.before ? "setup.change.plus" : "setup.change.minus",
+                               {name, {"n", step}});
+    };
+    const auto to = [&](const std::string& target) {
+        return texts.translate("setup.change.to", {name, {"n", target}});
+    };
+    if (is_garage_lever(change.parameter))
+        return by_step(fmt::format("{:.0f}", std::fabs(change.after - change.before)));
+    if (change.parameter == BrakeBias) {
+        // Of a car whose display is not known only the step is right.
+        const auto shown = catalogue_value_delta(seat.game, seat.car, change.after);
+        return shown ? to(fmt::format("{:.1f}", *shown))
+                     : by_step(fmt::format("{:.1f}", std::fabs(change.after - change.before)));
+    }
+    return to(fmt::format("{:.{}f}", change.after, is_pressure_lever(change.parameter) ? 1 : 0));
+}
+
+// Nobody keeps more than three in mind at the wheel; the page Setup has them all.
+std::string listed_changes(std::vector<std::string> changes, const Texts& texts) {
+    constexpr std::size_t most = 3;
+    if (changes.size() > most) {
+        changes.resize(most);
+        changes.push_back(texts.translate("setup.change.and_more"));
+    }
+    return fmt::format("{}", fmt::join(changes, ", "));
+}
+
 std::string spoken_steps(std::span<const SetupAction> actions, const Texts& texts) {
     std::vector<std::string> phrases;
     bool has_pressures = false;
@@ -118,11 +118,11 @@ std::string spoken_steps(std::span<const SetupAction> actions, const Texts& text
         const float step = max_step_for_parameter(
             action.parameter, action.amount * static_cast<float>(sign_of(action.direction)));
         if (is_garage_lever(action.parameter))
-            phrases.push_back(phrase({.parameter = action.parameter, .after = step}, {}, texts));
+            phrases.push_back(spoken_change({.parameter = action.parameter, .after = step}, {}, texts));
         has_pressures |= is_pressure_lever(action.parameter);
     }
     if (has_pressures) phrases.push_back(texts.translate("setup.change.pressures"));
-    return listed(std::move(phrases), texts);
+    return listed_changes(std::move(phrases), texts);
 }
 
 std::optional<coaching::CoachingMessage> describe_setup_change(std::span<const AppliedChange> changes,
@@ -134,17 +134,18 @@ std::optional<coaching::CoachingMessage> describe_setup_change(std::span<const A
     std::vector<std::string> in_car, in_file;
     for (const AppliedChange& change : changes)
         if (tells_each_pressure || !is_pressure(change))
-            (change.is_for_the_driver() ? in_car : in_file).push_back(phrase(change, seat, texts));
+            (change.is_for_the_driver() ? in_car : in_file).push_back(spoken_change(change, seat, texts));
     if (!tells_each_pressure) in_file.push_back(texts.translate("setup.change.pressures"));
     const std::string file_key = is_race ? "setup.updated_for_later" : "setup.updated_file";
-    coaching::CoachingMessage line{.key = in_car.empty() ? file_key : "setup.updated_in_car",
-                                   .values = {{"changes", listed(in_car.empty() ? in_file : in_car, texts)}},
-                                   .priority = coaching::Priority::high,
-                                   .expiry_s = 8,
-                                   .trigger = coaching::Trigger::setup_auto_apply,
-                                   .category = "setup_auto_apply_notification"};
+    coaching::CoachingMessage line{
+        .key = in_car.empty() ? file_key : "setup.updated_in_car",
+        .values = {{"changes", listed_changes(in_car.empty() ? in_file : in_car, texts)}},
+        .priority = coaching::Priority::high,
+        .expiry_s = 8,
+        .trigger = coaching::Trigger::setup_auto_apply,
+        .category = "setup_auto_apply_notification"};
     if (!in_car.empty() && !in_file.empty())
-        line.suffix = texts.translate(file_key, {{"changes", listed(in_file, texts)}});
+        line.suffix = texts.translate(file_key, {{"changes", listed_changes(in_file, texts)}});
     line.fingerprint = coaching::fingerprint(fmt::format("{} {}", in_car, in_file));
     return line;
 }

@@ -30,6 +30,11 @@ private:
 // "front anti-roll bar minus 1, new tire pressures"; empty without a change that a file makes
 [[nodiscard]] std::string spoken_steps(std::span<const SetupAction> actions, const Texts& texts);
 
+// "rear wing plus 1", "front left tire pressure to 25.4"
+[[nodiscard]] std::string spoken_change(const AppliedChange& change, const Seat& seat, const Texts& texts);
+// The first three, and that there are more
+[[nodiscard]] std::string listed_changes(std::vector<std::string> changes, const Texts& texts);
+
 // The line "setup.updated_…"; none without a change. Garage levers are told by their step, all others by
 // their target as the game shows it, and several pressures in a word.
 [[nodiscard]] std::optional<coaching::CoachingMessage> describe_setup_change(

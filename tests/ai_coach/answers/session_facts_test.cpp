@@ -175,6 +175,37 @@ TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows
     EXPECT_THAT(facts({.kind = free_form})->vehicle_dynamics, HasSubstr("The front brakes overheat."));
 }
 
+TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
+    using namespace setups;
+    drive(1);
+    const auto ask = [&](const char* words) {
+        const VoiceCommand question{.kind = free_form, .words = words};
+        return answer_on_topic(question, facts(question), texts).value();
+    };
+    EXPECT_EQ(ask("What did you change?"), "I haven't changed anything on the setup yet.");
+    const auto apply = [&](SetupIssueKind kind, const char* label, float before, float after) {
+        const auto db = store.lock();
+        const auto row = insert_setup_issue(*db, {.session_id = rows.session.get().value(),
+                                                  .issue_type = std::string(name_of(kind)),
+                                                  .severity = "medium"})
+                             .value();
+        ASSERT_TRUE(db->run(R"sql(
+            UPDATE setup_issues SET applied_at = ?2, applied_to_setup = 'practice_dry', applied_parameter = ?3,
+                applied_before = ?4, applied_after = ?5 WHERE issue_id = ?1)sql",
+                            row, db->now(), std::string(label), before, after));
+    };
+    apply(SetupIssueKind::high_speed_oversteer, "rear_wing", 5, 6);
+    clock.advance(std::chrono::hours(24));
+    apply(SetupIssueKind::low_speed_understeer, "arb_front", 4, 3);
+    apply(SetupIssueKind::brake_ducts_too_restricted, "brake_duct_front", 2, 3);
+    EXPECT_EQ(
+        ask("What did you change on the setup?"),
+        "I changed this on the setup: front brake ducts plus 1, front anti-roll bar minus 1. The reason: "
+        "Brake ducts too closed, Front pushes wide in slow corners.");
+    EXPECT_EQ(ask("Why did you change the wing?"),
+              "I changed this on the setup: rear wing plus 1. The reason: Rear loose in fast corners.");
+}
+
 TEST_F(SessionFacts, a_share_of_the_tank_is_told_in_laps) {
     frame.fuel = frame.fuel_capacity = {};
     frame.share_of_tank = 0.5F;

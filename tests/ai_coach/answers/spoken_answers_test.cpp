@@ -267,6 +267,35 @@ TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {
     EXPECT_THAT(answer(Stop{this_lap}).value(), testing::HasSubstr("ox this lap"));
 }
 
+TEST(SpokenAnswers, the_pressures_to_set_are_no_readings) {
+    const Texts english(1);
+    const auto answer = [&](const Summary::Tyres& tyres) {
+        const VoiceCommand question = match_voice_command("what tire pressures should i set at the stop?");
+        return answer_on_topic(question, Summary{.tyres = tyres}, english);
+    };
+    Summary::Tyres tyres{.pressures = {{28.8F, 28.8F, 28.5F, 28.5F}}};
+    EXPECT_EQ(answer(tyres), "I don't know yet which cold pressures you need.");
+    tyres.hot_target = {27, 26.5F};
+    EXPECT_EQ(answer(tyres),
+              "I don't know yet which cold pressures you need. Hot, the fronts should be at 27.0 psi and the "
+              "rears at 26.5.");
+    tyres.cold_pressures = {26.1F, 26.1F, 25.9F, 25.8F};
+    EXPECT_EQ(answer(tyres), "Cold, you need 26.1 and 26.1 psi at the front, 25.9 and 25.8 at the rear.");
+}
+
+TEST(SpokenAnswers, the_weather_is_more_than_rain) {
+    const Texts english(1);
+    const auto answer = [&](const char* temperatures, const char* rain) {
+        return answer_on_topic({.kind = free_form, .words = "what's the weather like?"},
+                               Summary{.rain = rain, .temperatures = temperatures}, english);
+    };
+    const std::string not_told = english.translate("voice.not_told");
+    EXPECT_EQ(answer("Track 30 degrees.", "No rain."), "Track 30 degrees. No rain.");
+    EXPECT_EQ(answer("Track 30 degrees.", not_told.c_str()), "Track 30 degrees.");
+    EXPECT_EQ(answer(not_told.c_str(), "No rain."), "No rain.");
+    EXPECT_EQ(answer("", ""), std::nullopt) << "no game runs";
+}
+
 TEST(SpokenAnswers, a_free_question_is_answered_by_its_topic) {
     const Summary session{.last_lap = 90,
                           .top_weakness = Summary::Weakness{.advice = "Brake later"},

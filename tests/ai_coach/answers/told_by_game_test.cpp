@@ -49,6 +49,14 @@ TEST(ToldByGame, damage_by_what_it_means) {
         << "a team-mate drives";
 }
 
+TEST(ToldByGame, temperatures_in_his_units) {
+    TelemetryData frame;
+    EXPECT_EQ(temperatures_text(frame, texts), "This game doesn't tell me that.");
+    frame.session.track_temp = 30;
+    frame.session.ambient_temp = 20;
+    EXPECT_EQ(temperatures_text(frame, texts), "Track 30 degrees, air 20 degrees.");
+}
+
 TEST(ToldByGame, rain_now_and_as_far_as_the_forecast_goes) {
     using Code = std::optional<std::int32_t>;
     const std::tuple<Code, Code, Code, const char*> cases[] = {
