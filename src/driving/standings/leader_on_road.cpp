@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace driving {
 
@@ -43,7 +44,7 @@ std::optional<PlaceInRace> LeaderOnRoad::step(const TelemetryData& frame, double
     if (!is_counting_) learn_road(frame);
     if (!is_counting_ || (counted_at_ && now - *counted_at_ < between_looks_s)) return leader_;
     counted_at_ = now;
-    follow_cars(frame);
+    follow_cars(frame, now);
     find_leader(frame);
     return leader_;
 }
@@ -79,23 +80,35 @@ std::optional<float> LeaderOnRoad::driven_at(const Vec3& position, std::optional
     return driven;
 }
 
+void LeaderOnRoad::Car::move_to(float place, double now) {
+    if (driven - place > 0.5F) {
+        const double since_line = double{place} / (1 - driven + place) * (now - seen_at);
+        const auto before = std::exchange(began_at, now - since_line);
+        if (before) best_lap_s = std::min(best_lap_s.value_or(*began_at - *before), *began_at - *before);
+        ++lap;
+    } else if (place - driven > 0.5F) {
+        --lap;
+        began_at.reset();
+    }
+    driven = place;
+    seen_at = now;
+}
+
 // Who cannot be found stays where he was: he is in his garage.
-void LeaderOnRoad::follow_cars(const TelemetryData& frame) {
+void LeaderOnRoad::follow_cars(const TelemetryData& frame, double now) {
     for (const OpponentData& other : frame.opponents.opponents) {
         if (!other.world_position) continue;
         const auto known = cars_.find(other.id);
         if (known == cars_.end()) {
             const auto driven = driven_at(*other.world_position, std::nullopt);
             const std::int32_t lap = frame.lap_number;
-            if (driven) cars_[other.id] = {*driven > 0.5F ? lap - 1 : lap, *driven};
+            if (driven)
+                cars_[other.id] = {.lap = *driven > 0.5F ? lap - 1 : lap, .driven = *driven, .seen_at = now};
             continue;
         }
         Car& car = known->second;
         const auto driven = driven_at(*other.world_position, car.driven);
-        if (!driven) continue;
-        if (car.driven - *driven > 0.5F) ++car.lap;
-        if (*driven - car.driven > 0.5F) --car.lap;
-        car.driven = *driven;
+        if (driven) car.move_to(*driven, now);
     }
 }
 
@@ -110,7 +123,14 @@ void LeaderOnRoad::find_leader(const TelemetryData& frame) {
     }
     // A pass may just be happening.
     const bool fits = first && std::abs(place - frame.opponents.player_position) <= 1;
-    leader_ = fits ? std::optional(PlaceInRace{first->lap, first->driven}) : std::nullopt;
+    leader_.reset();
+    if (!fits) return;
+    const auto own_best_s = static_cast<float>(frame.opponents.player_best_lap_time_ms.value_or(0)) / 1000;
+    leader_ = PlaceInRace{first->lap, first->driven};
+    // His laps are measured by eye: a small lead says nothing of his pace.
+    constexpr float clear_lead = 0.5F;  // laps
+    if (first->best_lap_s && own_best_s > 0 && laps_of(*first) - own > clear_lead)
+        leader_->lap_time = std::clamp(static_cast<float>(*first->best_lap_s) / own_best_s, 0.7F, 1.05F);
 }
 
 }

@@ -22,9 +22,13 @@ private:
     struct Car {
         std::int32_t lap = 0;
         float driven = 0;  // of it
+        double seen_at = 0;
+        std::optional<double> began_at;  // this lap, at the line
+        std::optional<double> best_lap_s;
+        void move_to(float place, double now);
     };
     void learn_road(const telemetry::TelemetryData& frame);
-    void follow_cars(const telemetry::TelemetryData& frame);
+    void follow_cars(const telemetry::TelemetryData& frame, double now);
     // Where on the lap a place in the world is, from the last place on. None: nowhere near.
     [[nodiscard]] std::optional<float> driven_at(const telemetry::Vec3& position,
                                                  std::optional<float> last) const;

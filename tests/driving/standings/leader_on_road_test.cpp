@@ -28,6 +28,7 @@ protected:
             frame.normalized_position = static_cast<float>(own - std::floor(own));
             frame.player_world_position = place_at(own);
             frame.opponents.player_position = place;
+            frame.opponents.player_best_lap_time_ms = 100'000;
             for (std::int32_t id = 1; id <= 2; ++id)
                 frame.opponents.opponents.push_back(
                     {.id = id, .world_position = place_at(now / (id == 1 ? 100 - 0.1 * faster : 99))});
@@ -49,6 +50,7 @@ TEST_F(LeaderByPlace, is_found_by_the_laps_that_each_car_was_seen_to_complete) {
     ASSERT_TRUE(leader);
     EXPECT_EQ(leader->lap_number, 12) << "and the driver is on his eleventh";
     EXPECT_NEAR(leader->driven, 0.66, 0.02);
+    EXPECT_NEAR(leader->lap_time, 0.9, 0.005);
 }
 
 TEST_F(LeaderByPlace, is_found_where_a_lap_begins_before_the_place_turns) {
