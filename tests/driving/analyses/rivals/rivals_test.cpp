@@ -44,6 +44,11 @@ struct RaceRivals : testing::Test, TickMaker {
     }
 };
 
+TEST_F(RaceRivals, the_stop_of_a_car_a_lap_ahead_is_no_news) {
+    car(3).gap_to_player_seconds = 104;
+    EXPECT_THAT(move(3, CarLocation::InPitLane, 30), IsEmpty());
+}
+
 TEST_F(RaceRivals, who_stops_is_told_at_once_or_not_at_all) {
     using enum CarLocation;
     EXPECT_THAT(move(3, InPitLane, 30), ElementsAre("compintel.pitstop_still_ahead"));
