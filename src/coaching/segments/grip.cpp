@@ -32,7 +32,7 @@ std::optional<GripShare> lost_grip(std::span<const GripShare> corners) {
 
 SegmentResult with_grip(SegmentResult pass, const GripShare& left) {
     constexpr double most = 1.5;    // of what is usual: some corners suffer more than others
-    constexpr double longer = 2.5;  // the way on the brake, for each share of speed that is lost at the apex
+    constexpr double longer = 2.5;  // the ways from brake to apex to throttle, for each share of speed lost
     const SegmentObservation& lap = pass.lap->observation;
     auto reference = std::make_shared<DrivenSegment>(*pass.reference);
     SegmentObservation& best = reference->observation;
@@ -45,6 +45,11 @@ SegmentResult with_grip(SegmentResult pass, const GripShare& left) {
             double& onset_m = best.brake_onset->distance_m;
             const double earlier_m = longer * slower * (pass.segment.apex_m - onset_m);
             onset_m = std::clamp(lap.brake_onset->distance_m, onset_m - earlier_m, onset_m);
+        }
+        if (lap.throttle_pickup && best.throttle_pickup) {
+            double& pickup_m = best.throttle_pickup->distance_m;
+            const double later_m = longer * slower * std::max(pickup_m - pass.segment.apex_m, 0.0);
+            pickup_m = std::clamp(lap.throttle_pickup->distance_m, pickup_m, pickup_m + later_m);
         }
     }
     // A slower corner may want a lower gear, and what was flat out a lift: see find_pedal_window.
