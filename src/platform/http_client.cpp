@@ -100,6 +100,7 @@ HttpFailure kind_of(CURLcode failure) {
         case CURLE_COULDNT_RESOLVE_PROXY:
         case CURLE_COULDNT_CONNECT:
         case CURLE_SSL_CONNECT_ERROR: return http_refused;
+        case CURLE_RANGE_ERROR: return http_declined;
         default: return http_failed;
     }
 }
@@ -164,7 +165,8 @@ struct Stream {
 std::size_t hand_on(const char* bytes, std::size_t size, std::size_t count, Stream* stream) {
     if (stream->transfer.status() / 100 != 2) return 0;  // the headers have said all that is needed
     const auto length = stream->transfer.get<curl_off_t>(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
-    const auto announced = static_cast<std::uint64_t>(std::max<curl_off_t>(length, 0));
+    const std::uint64_t announced =
+        length > 0 ? stream->download.from + static_cast<std::uint64_t>(length) : 0;
     return stream->download.receive({bytes, size * count}, announced) ? size * count : 0;
 }
 
@@ -216,7 +218,7 @@ Result<HttpAnswer> http_request(const HttpRequest& request) {
 
 Result<> http_download(const HttpDownload& download) {
     const auto [status, body] = TRY(http_stream(download));
-    return status / 100 == 2 ? body : fail_with(http_failed, fmt::format("HTTP status {}", status));
+    return status / 100 == 2 ? body : fail_with(http_declined, fmt::format("HTTP status {}", status));
 }
 
 Result<HttpStreamed> http_stream(const HttpDownload& download) {
@@ -228,7 +230,7 @@ Result<HttpStreamed> http_stream(const HttpDownload& download) {
     std::string address = download.address;
     for (int redirects = 0; redirects <= most_redirects; ++redirects) {
         if (!download.takes_plain_http && !is_private_way(address))
-            return fail_with(http_failed, "Not an https address: " + address);
+            return fail_with(http_declined, "Not an https address: " + address);
         Transfer transfer(address, is_limited
                                        ? std::max(duration_cast<milliseconds>(end - steady_clock::now()), 1ms)
                                        : 0ms);
@@ -241,13 +243,14 @@ Result<HttpStreamed> http_stream(const HttpDownload& download) {
         transfer.set(CURLOPT_XFERINFOFUNCTION, ask_whether_to_go_on);
         transfer.set(CURLOPT_XFERINFODATA, &download);
         transfer.set(CURLOPT_NOPROGRESS, 0L);
+        transfer.set(CURLOPT_RESUME_FROM_LARGE, static_cast<curl_off_t>(download.from));
         Result<> done = transfer.perform();
         if (transfer.status() < 200 && !done) return tl::unexpected(done.error());
         const auto next = redirect_of(transfer, address);
         if (!next) return HttpStreamed{transfer.status(), done};
         address = *next;
     }
-    return fail_with(http_failed, "Too many redirects");
+    return fail_with(http_declined, "Too many redirects");
 }
 
 }

@@ -33,8 +33,14 @@ struct HttpAnswer {
     std::string body;
 };
 
-// Why there is no answer, as the code of the error.
-enum HttpFailure : std::uint8_t { http_timed_out = 1, http_refused, http_failed, http_too_long };
+// Why there is no answer, as the code of the error. Declined: one came, and asking again brings the same.
+enum HttpFailure : std::uint8_t {
+    http_timed_out = 1,
+    http_refused,
+    http_failed,
+    http_too_long,
+    http_declined
+};
 
 // Waits for the answer. Redirects are answers like any other. This machine's own addresses are asked without
 // a proxy, whatever the environment says.
@@ -56,6 +62,7 @@ struct HttpDownload {
     std::function<bool(std::string_view bytes, std::uint64_t announced)> receive;
     // Asked about once a second, also while nothing arrives. False ends the transfer.
     std::function<bool()> is_wanted = [] { return true; };
+    std::uint64_t from = 0;  // so many bytes are there already; a server that cannot leave them out declines
     std::chrono::milliseconds connect_limit = std::chrono::seconds(30);
     // What has brought next to nothing for so long has ended. A large file may take hours on a thin line.
     std::chrono::seconds patience = std::chrono::minutes(1);

@@ -88,6 +88,34 @@ TEST(HttpDownload, follows_only_safe_redirects_and_takes_only_a_whole_good_answe
         EXPECT_TRUE(outcome(path).starts_with("Not an https address")) << path;
 }
 
+TEST(HttpDownload, brings_the_rest_of_what_broke_off_if_the_server_can) {
+    const auto part = [](int status, const std::string& range) {
+        return HttpServer::Answer{
+            .body = "tent", .status = status, .header = "Content-Range: bytes " + range};
+    };
+    const std::map<std::string, HttpServer::Answer> answers{
+        {"/rest", part(206, "3-6/7")},
+        {"/moved", {.body = "moved", .status = 302, .header = "Location: /rest"}},
+        {"/whole", {.body = "content"}},
+        {"/other", part(206, "2-5/7")},
+        {"/beyond", part(416, "*/3")}};
+    HttpServer server(0, [&](const std::string& path) { return answers.at(path); });
+    const auto outcome = [&](std::string_view path) {
+        std::string got;
+        const auto done = http_download({.address = fmt::format("http://127.0.0.1:{}{}", server.port(), path),
+                                         .receive =
+                                             [&](std::string_view bytes, std::uint64_t announced) {
+                                                 got += fmt::format("{} of {}", bytes, announced);
+                                                 return true;
+                                             },
+                                         .from = 3});
+        return done ? got : got + (done.error().code == http_declined ? "declined" : "failed");
+    };
+    EXPECT_EQ(outcome("/moved"), "tent of 7");
+    EXPECT_NE(server.requests.lock()->front().find("\r\nRange: bytes=3-\r\n"), std::string::npos);
+    for (const char* path : {"/whole", "/other", "/beyond"}) EXPECT_EQ(outcome(path), "declined") << path;
+}
+
 TEST(HttpDownload, may_take_long_but_not_stand_still) {
     const std::map<std::string, HttpServer::Answer> answers{
         {"/slow", {.body = std::string(10'000, 'x'), .every_kilobyte = 300ms}},

@@ -9,6 +9,8 @@
 #include "platform/temporary_file.h"
 
 #include <algorithm>
+#include <thread>
+#include <utility>
 
 namespace ai_coach {
 namespace {
@@ -52,8 +54,23 @@ Result<Received> stream_into(platform::TemporaryFile& file, const Download& down
         }
         return stopped.has_value();
     };
-    const Result<> transferred = platform::http_download(
-        {.address = download.url, .receive = receive, .is_wanted = download.is_wanted});
+    const auto transfer_rest = [&] {
+        return platform::http_download({.address = download.url,
+                                        .receive = receive,
+                                        .is_wanted = download.is_wanted,
+                                        .from = received.bytes});
+    };
+    Result<> transferred = transfer_rest();
+    std::optional<std::uint64_t> broke_at;
+    // Only a digest proves that both pieces are of the same file.
+    while (!transferred && transferred.error().code != platform::http_declined && stopped
+           && download.is_wanted() && !is_placeholder(download.digest) && download.may_line_return()) {
+        if (std::exchange(broke_at, received.bytes) != received.bytes)
+            log_info("The line broke off after {} MB: {}", received.bytes >> 20,
+                     redact_urls(transferred.error().text));
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        transferred = transfer_rest();
+    }
     TRY(stopped);
     if (!download.is_wanted()) return fail_with(cancelled, "Download canceled");
     if (!transferred) {

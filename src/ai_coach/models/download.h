@@ -16,6 +16,8 @@ struct Download {
     std::string digest;     // with a placeholder, a size within a tenth of `bytes` has to do
     bool replaces = false;  // a file that is there; otherwise that is an error
     std::function<bool()> is_wanted = [] { return true; };  // false: the driver has cancelled it
+    // Asked once a second after the line has broken off: whether to wait for it and go on with the rest.
+    std::function<bool()> may_line_return = [] { return false; };
 };
 
 // The bytes so far, and the length that the server announced, or 0.

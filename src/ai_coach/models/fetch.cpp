@@ -37,7 +37,8 @@ struct HubFetch {
                                 .digest_kind = Digest::Kind::sha256,
                                 .digest = file.sha256,
                                 .replaces = true,
-                                .is_wanted = [this] { return bar.is_wanted(); }};
+                                .is_wanted = [this] { return bar.is_wanted(); },
+                                .may_line_return = [this] { return bar.may_line_return(); }};
         std::uint64_t before = 0;
         return download_model(download, destination, [&](std::uint64_t received, std::uint64_t) {
             bar.show(done + received, total, received - std::exchange(before, received));
@@ -58,8 +59,14 @@ struct HubFetch {
 
 }
 
+bool ProgressBar::may_line_return() const {
+    constexpr double patience = 15 * 60;
+    return last_byte_ && seconds_between(*last_byte_, clock_.now()) < patience;
+}
+
 void ProgressBar::show(std::uint64_t done, std::uint64_t total, std::uint64_t fresh) {
     if (fresh > 0 && !first_byte_) first_byte_ = clock_.now();
+    if (fresh > 0) last_byte_ = clock_.now();
     received_ += fresh;
     shown_ = std::max(shown_, done);
     const double seconds = first_byte_ ? seconds_between(*first_byte_, clock_.now()) : 0;
@@ -79,7 +86,8 @@ Result<> fetch_from_server(const Catalogue& catalogue, const CatalogueEntry& ent
                             .bytes = entry.size_mb << 20,
                             .most_bytes = 2 * (entry.size_mb << 20),
                             .digest = entry.md5_checksum,
-                            .is_wanted = [&bar] { return bar.is_wanted(); }};
+                            .is_wanted = [&bar] { return bar.is_wanted(); },
+                            .may_line_return = [&bar] { return bar.may_line_return(); }};
     std::uint64_t before = 0;
     return download_model(download, destination, [&](std::uint64_t received, std::uint64_t announced) {
         bar.show(received, announced, received - std::exchange(before, received));

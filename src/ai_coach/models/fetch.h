@@ -18,6 +18,8 @@ public:
         : clock_(clock), pages_(pages), is_cancelled_(is_cancelled) {}
 
     [[nodiscard]] bool is_wanted() const { return !is_cancelled_; }
+    // A thin line breaks off often, and a large file takes it hours. One that has brought nothing is none.
+    [[nodiscard]] bool may_line_return() const;
 
     // `fresh` of the bytes done have just come over the network.
     void show(std::uint64_t done, std::uint64_t total, std::uint64_t fresh);
@@ -26,7 +28,7 @@ private:
     const Clock& clock_;
     const Emit& pages_;
     const std::atomic<bool>& is_cancelled_;
-    std::optional<Instant> first_byte_;
+    std::optional<Instant> first_byte_, last_byte_;
     std::uint64_t shown_ = 0, received_ = 0;
 };
 

@@ -172,6 +172,34 @@ TEST_F(Installing, a_second_attempt_goes_on_where_the_first_broke) {
     EXPECT_THAT(asked(), ElementsAre("vector_estimator.onnx", "vocoder.onnx"));
 }
 
+TEST_F(Installing, a_line_that_breaks_off_brings_the_rest_by_itself) {
+    const Repository& repository = catalogue.voice.repositories[0];
+    const std::string third = "onnx/vector_estimator.onnx", content = "all of " + third;
+    const std::size_t there = content.size() - 9;
+    const auto outcome = [&](const HttpServer::Answer& next) {
+        offer(repository, third, {.body = content, .missing = 9});
+        asked();
+        at_progress = [&] {
+            const auto requests = hub.requests.lock();
+            if (!requests->empty() && requests->back().find(third) != std::string::npos)
+                offer(repository, third, next);
+        };
+        const auto done = models().download_voice();
+        return done ? *done : done.error().text;
+    };
+    const auto rest = [&](const std::string& body) {
+        return HttpServer::Answer{.body = body,
+                                  .status = 206,
+                                  .header = fmt::format("Content-Range: bytes {}-{}/{}", there,
+                                                        content.size() - 1, content.size())};
+    };
+    EXPECT_EQ(outcome({content}), network_error) << "a server that only knows whole files";
+    EXPECT_EQ(outcome(rest("of others")), "Download interrupted");
+    EXPECT_FALSE(fs::exists(voice / third));
+    EXPECT_EQ(outcome(rest(content.substr(there))), "The voice is ready.");
+    EXPECT_EQ(platform::read_file(voice / third), content);
+}
+
 TEST_F(Installing, a_canceled_download_ends_and_leaves_no_half_of_a_file) {
     at_progress = [this] { models().cancel_download(); };
     EXPECT_EQ(models().download_voice().error().text, "Download canceled");

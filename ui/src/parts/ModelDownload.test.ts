@@ -34,7 +34,10 @@ test("it names size, source and licence, fetches at a click, and keeps its bar b
   program.tell("download-progress", { downloaded_bytes: 2 ** 26, total_bytes: 2 ** 28, percentage: 25, speed_mbps: 7.5 });
   render(ModelDownload, { model: "voice" });
   await screen.findByText("64 of 256 MB, 7.5 MB/s");
-});
+  await screen.findByText("Connecting", {}, { timeout: 8000 }); // the line has gone silent
+  program.tell("download-progress", { downloaded_bytes: 2 ** 27, total_bytes: 2 ** 28, percentage: 50, speed_mbps: 7.5 });
+  await screen.findByText("128 of 256 MB, 7.5 MB/s");
+}, 15_000);
 
 test("a canceled download is no failure", async () => {
   let end!: (refusal: unknown) => void;
