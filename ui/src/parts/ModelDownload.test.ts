@@ -28,7 +28,7 @@ test("it names size, source and licence, fetches at a click, and keeps its bar b
   expect(attempts).toBe(0);
 
   await fireEvent.click(screen.getByText("Download"));
-  await screen.findByText("Download interrupted");
+  await screen.findByText("The downloaded file is incomplete or damaged. Please try again.");
   await fireEvent.click(await screen.findByText("Try again"));
   first.unmount();
   program.tell("download-progress", { downloaded_bytes: 2 ** 26, total_bytes: 2 ** 28, percentage: 25, speed_mbps: 7.5 });

@@ -37,10 +37,17 @@ export const text = (key: TextKey, values?: Values) => texts.say(key, values);
 
 // Some commands refuse in English, and may put these words into others.
 const englishRefusals = Object.entries(english).filter(([key]) => key.startsWith("refusal."));
+// Some of it helps no driver, as a whole web page in place of the service's answer.
+const tooTechnical: [RegExp | string, TextKey][] = [
+  ["GGUF download failed", "refusal.download_failed"],
+  ["Download interrupted", "refusal.download_damaged"],
+  [/(Failed to parse (API )?response: |API returned HTTP \d+: *<).*/s, "refusal.unreadable_answer"],
+];
 
 // Why something did not work: commands refuse with a key of ours, with words, or with a record that holds either.
 export function reason(refusal: unknown): string {
   const { message, code } = (refusal ?? {}) as { message?: unknown; code?: unknown };
-  const said = texts.say(String(message ?? code ?? refusal)).replace("GGUF download failed", english["refusal.download_failed"]);
+  const told = texts.say(String(message ?? code ?? refusal));
+  const said = tooTechnical.reduce((all, [words, key]) => all.replace(words, english[key]), told);
   return englishRefusals.reduce((all, [key, words]) => all.replace(words, () => texts.say(key)), said);
 }

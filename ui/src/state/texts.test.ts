@@ -31,6 +31,10 @@ test("what the program refuses in English is said in the driver's language, also
   expect(reason(`GGUF download failed: ${unreachable}`)).toMatch(told);
   expect(reason({ message: `Der Download ist fehlgeschlagen: ${unreachable}` })).toMatch(told);
   expect(reason("Disk full")).toBe("Disk full");
+  expect(reason("Download interrupted")).toMatch(/^Die heruntergeladene Datei /);
+  const noJson = "[json.exception.parse_error.101] parse error at line 1, column 1: syntax error; last read: '<'";
+  for (const answer of [`Failed to parse response: ${noJson}`, `Failed to parse API response: ${noJson}`, "API returned HTTP 502: <html>\n</html>"])
+    expect(reason(answer)).toBe("Die Antwort des Servers war nicht lesbar. Versuch es später noch mal.");
   await texts.speak("en-us");
   expect(reason(`GGUF download failed: ${unreachable}`)).toBe(`The download failed: ${unreachable}`);
 });
