@@ -13,13 +13,15 @@ test("a new version is offered while nobody drives, and comes with one click", a
   let trouble: string | undefined = "update.read_only";
   window.shell.updater = {
     check: async () => ({ version: "1.8.0", notes: "Quicker.", failure: "Installation was cancelled." }),
-    download: async () => (steps.push("download"), null),
+    download: async () => (steps.push("download", button()), null),
     install: async () => {
+      steps.push(button());
       if (trouble) throw trouble;
       return steps.push("install"), null;
     },
   };
   window.shell.process.restart = async () => (steps.push("restart"), null);
+  const button = () => (flushSync(), screen.getAllByRole("button")[0]!.textContent.trim());
   const click = async (name: string) => {
     screen.getByRole("button", { name }).click();
     await vi.advanceTimersByTimeAsync(0);
@@ -37,7 +39,8 @@ test("a new version is offered while nobody drives, and comes with one click", a
   expect(container.textContent).toContain("can't be changed");
   trouble = undefined;
   await click("Install and restart");
-  expect(steps).toEqual(["download", "download", "install", "restart"]);
+  const once = ["download", "Downloading…", "Installing…"];
+  expect(steps).toEqual([...once, ...once, "install", "restart"]);
 
   await click("Later");
   expect(container.textContent.trim()).toBe("");
