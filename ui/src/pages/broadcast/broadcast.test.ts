@@ -2,7 +2,7 @@ import { fireEvent, render, screen } from "@testing-library/svelte";
 import { expect, test, vi } from "vitest";
 
 import { pictures, recording } from "../../../pictures/recordings";
-import { play, type Recording, refused } from "../../bridge/recorded";
+import { play, type Recording, refused, silent } from "../../bridge/recorded";
 import { settings } from "../../state/settings.svelte";
 import RaceControl from "./RaceControl.svelte";
 import ServerList from "./ServerList.svelte";
@@ -93,10 +93,11 @@ test("a refresh that failed does not look fine, and a refused server says why", 
 });
 
 test("a list that is switched on is fetched at once", async () => {
-  const program = await start("servers", { refresh_lan_servers: 3 });
+  const program = await start("servers", { refresh_lan_servers: silent });
   render(ServerList);
   await click("Show these servers in the game", "switch");
   expect(program.asked("refresh_lan_servers")).toEqual([]);
   await click("Show these servers in the game", "switch");
   await vi.waitFor(() => expect(program.asked("refresh_lan_servers")).toHaveLength(1));
+  await sees("Loading");
 });
