@@ -59,14 +59,17 @@ struct HubFetch {
 
 }
 
-bool ProgressBar::may_line_return() const {
+bool ProgressBar::may_line_return() {
     constexpr double patience = 15 * 60;
-    return last_byte_ && seconds_between(*last_byte_, clock_.now()) < patience;
+    if (!first_byte_) return false;
+    // Not since the last byte: the computer may have slept.
+    if (!broke_off_) broke_off_ = clock_.now();
+    return seconds_between(*broke_off_, clock_.now()) < patience;
 }
 
 void ProgressBar::show(std::uint64_t done, std::uint64_t total, std::uint64_t fresh) {
     if (fresh > 0 && !first_byte_) first_byte_ = clock_.now();
-    if (fresh > 0) last_byte_ = clock_.now();
+    if (fresh > 0) broke_off_.reset();
     received_ += fresh;
     shown_ = std::max(shown_, done);
     const double seconds = first_byte_ ? seconds_between(*first_byte_, clock_.now()) : 0;

@@ -19,7 +19,7 @@ public:
 
     [[nodiscard]] bool is_wanted() const { return !is_cancelled_; }
     // A thin line breaks off often, and a large file takes it hours. One that has brought nothing is none.
-    [[nodiscard]] bool may_line_return() const;
+    [[nodiscard]] bool may_line_return();
 
     // `fresh` of the bytes done have just come over the network.
     void show(std::uint64_t done, std::uint64_t total, std::uint64_t fresh);
@@ -28,7 +28,7 @@ private:
     const Clock& clock_;
     const Emit& pages_;
     const std::atomic<bool>& is_cancelled_;
-    std::optional<Instant> first_byte_, last_byte_;
+    std::optional<Instant> first_byte_, broke_off_;
     std::uint64_t shown_ = 0, received_ = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "ai_coach/models/install.h"
 
 #include "ai_coach/models/download.h"
+#include "ai_coach/models/fetch.h"
 #include "ai_coach/speech/filter_bank.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -338,6 +339,23 @@ TEST_F(Installing, without_a_digest_the_size_has_to_fit) {
     EXPECT_FALSE(is_taken(3 << 20));
     EXPECT_TRUE(log.has("Download stopped"));
     EXPECT_TRUE(is_taken((1 << 20) - 104'857));
+}
+
+TEST(ProgressBar, waits_a_quarter_of_an_hour_for_a_line_that_has_brought_something) {
+    ManualClock clock;
+    const Emit pages = [](EventName, const std::string&) {};
+    const std::atomic<bool> is_cancelled = false;
+    ProgressBar bar(clock, pages, is_cancelled);
+    EXPECT_FALSE(bar.may_line_return());
+    for (const std::uint64_t done : {1, 2}) {
+        bar.show(done, 3, 1);
+        clock.advance(std::chrono::hours(8));  // the computer slept
+        EXPECT_TRUE(bar.may_line_return());
+        clock.advance(std::chrono::minutes(14));
+        EXPECT_TRUE(bar.may_line_return());
+        clock.advance(std::chrono::minutes(2));
+        EXPECT_FALSE(bar.may_line_return());
+    }
 }
 
 TEST(ModelCatalogue, tells_source_size_and_licence) {
