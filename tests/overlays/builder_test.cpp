@@ -572,6 +572,22 @@ TEST_F(Gaps, of_the_driver_to_the_leader_are_the_games_like_all_others) {
     }
 }
 
+TEST_F(Gaps, beside_the_driver_are_the_same_on_all_his_overlays) {
+    frame.opponents.player_position = 2;
+    frame.opponents.gap_to_leader = frame.opponents.gap_to_ahead = 3.4F;
+    add_car(1, 1).delta_to_leader_ms = 0;
+    add_car(3, 3).delta_to_leader_ms = 12'000;
+    cars()[1].gap_to_front_ms = 8600;  // where he came through the pit lane
+    cars()[0].gap_to_player_seconds = 6.4F;
+    cars()[1].gap_to_player_seconds = -1.9F;
+    run();
+    EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "3400 6400", "12000 1900"}));
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::formation_lap;
+    run();
+    EXPECT_FALSE(feed<DriverBarData>("driver_bar")->gap_ahead) << "nobody races yet";
+}
+
 TEST_F(Gaps, are_none_until_the_race_has_begun) {
     for (const auto& [place, behind] : {std::pair(1, 0), {2, 800}, {3, 1600}})
         add_car(place, place).delta_to_leader_ms = behind;

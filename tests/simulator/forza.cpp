@@ -60,7 +60,8 @@ private:
         const bool is_race = moment.kind == Kind::race;
         const int laps = is_race ? std::max(car.completed_laps, 0) : car.lines_crossed;
         const std::optional<double> last_lap = is_race ? car.last_lap : car.last_round;
-        const double driven = laps * circuit().length() + (is_race && car.run_up > 0 ? -car.run_up : car.metres);
+        const double driven =
+            laps * circuit().length() + (is_race && car.run_up > 0 ? -car.run_up : car.metres);
         if (!moment.has_started || !grid_) grid_ = driven;
         fields.set(d::is_race_on, 1);
         fields.set(d::track, spa_of_the_game);

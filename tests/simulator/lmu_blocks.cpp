@@ -145,7 +145,8 @@ void LmuBlocks::set_standing(const Moment& moment, std::size_t index, std::size_
     const bool owes = car.penalty >= Penalty::drive_through && car.penalty <= Penalty::seconds;
     row.set(scoring::penalties, owes);
     row.set(scoring::path_lateral, car.is_off_road ? 12 : 0);
-    row.set(scoring::lap_distance, std::fmod(car.metres - distance_line + circuit().length(), circuit().length()));
+    row.set(scoring::lap_distance,
+            std::fmod(car.metres - distance_line + circuit().length(), circuit().length()));
     row.set(scoring::best_lap, clock.best_lap.value_or(-1));
     row.set(scoring::last_lap, clock.last_lap.value_or(-1));
     const double last_sector_1 =

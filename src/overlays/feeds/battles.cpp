@@ -132,7 +132,9 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
 std::optional<DriverBarData> driver_bar(const Moment& now, std::optional<std::int32_t> delta_ms) {
     const telemetry::SessionOpponents& standings =
         now.driving.at ? now.driving.standings : now.frame.opponents;
-    const auto [ahead, behind, on_best_laps] = gaps_of_driver(now.field, standings);
+    // On the way to the start nobody races: see field_of.
+    const auto [ahead, behind, on_best_laps] =
+        now.frame.before_race_start() ? Neighbours() : gaps_of_driver(now.field, standings);
     const Car* own = now.field.focused();
     const bool is_home = own && own->has_finished == true;
     const bool in_class = own && !class_that_counts(standings).empty();

@@ -40,6 +40,31 @@ std::optional<std::int32_t> gap_to_previous_entry(const TimingTowerEntry& entry,
     return gap >= 0 ? std::optional(gap) : std::nullopt;  // while it stands in its box, its own time is old
 }
 
+// Between the driver and his neighbours, as his other overlays have it. A game may reckon it from the pace of
+// a normal lap, which says half of it behind a safety car, and the last point that both have passed lies in
+// the pits for a while.
+std::optional<std::int32_t> gap_beside_driver(const Moment& now, const Car& front, const Car& car) {
+    const bool is_his = now.field.is_focused(car);
+    if (now.tick.spectator || now.field.on_best_laps || !(is_his || now.field.is_focused(front))
+        || front.has_finished == true || car.has_finished == true)
+        return std::nullopt;
+    constexpr float near_s = 30;  // farther ones may be reckoned from the distance
+    const float behind =
+        is_his ? front.gap_to_player_seconds.value_or(0) : -car.gap_to_player_seconds.value_or(0);
+    return behind > 0 && behind < near_s
+               ? std::optional(static_cast<std::int32_t>(std::lround(behind * 1000)))
+               : std::nullopt;
+}
+
+std::optional<std::int32_t> gap_to_front(const Moment& now, const Car& car, const TimingTowerEntry& entry,
+                                         const Car& front, const TimingTowerEntry& previous) {
+    if (const auto gap = gap_beside_driver(now, front, car)) return gap;
+    const bool is_measured = car.gap_to_front_ms && car.id != now.field.own_id;  // his is of other kind
+    if (!is_measured)
+        if (const auto gap = gap_to_previous_entry(entry, previous)) return gap;
+    return now.field.interval(car);
+}
+
 std::optional<std::string> standings_gap_text(const Field& field, const Car& car) {
     if (car.race_position == 1) return std::nullopt;
     if (car.laps_behind_leader == 1) return "+1 Lap";
@@ -61,12 +86,11 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
                           .session_type = now.frame.session.session_type,
                           .session_phase = now.frame.session.session_phase,
                           .session = now.tick.events.session};
+    const Car* front = nullptr;
     for (const Car& car : now.field.cars) {
         TimingTowerEntry entry = standings_row(now, car);
-        const bool is_measured = car.gap_to_front_ms && car.id != now.field.own_id;  // his is of other kind
-        if (!tower.entries.empty() && !is_measured)
-            entry.gap_ms = gap_to_previous_entry(entry, tower.entries.back());
-        if (!entry.gap_ms && !tower.entries.empty()) entry.gap_ms = now.field.interval(car);
+        if (front) entry.gap_ms = gap_to_front(now, car, entry, *front, tower.entries.back());
+        front = &car;
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);
         entry.is_disqualified = now.field.disqualified.contains(car.id);

@@ -43,7 +43,7 @@ private:
         std::optional<Count> sequence;
         StaleTimer stale_timer;
         bool is_paused = false;
-        Count session_state = 0;
+        Count session_state = 0, race_state = 0;
         std::string driver;  // once he has driven
         LapWatch laps{LapWatch::GoesBack::to_lap_start};
         DrivingClock clock;
@@ -104,7 +104,10 @@ void Reader::follow_session() {
     const Count state = page_[page::session_state];
     if (state == 0) return;  // for a moment, when a pit preset is saved
     const Count before = std::exchange(memory_.session_state, state);
-    if (state == before) return;
+    const Count race_before = std::exchange(memory_.race_state, page_[page::race_state]);
+    constexpr Count race = 5;
+    const bool is_restarted = state == race && memory_.race_state == not_started && race_before > not_started;
+    if (state == before && !is_restarted) return;
     if (before != 0) target.info("[AMS2] Session transition {} -> {}, resetting gap data", before, state);
     memory_.standings.reset();
     memory_.sectors = {};

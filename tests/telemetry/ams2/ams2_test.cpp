@@ -268,6 +268,17 @@ TEST(Ams2Reader, goes_on_telling_how_far_the_leader_draws_away) {
     }
 }
 
+TEST(Ams2Reader, a_restarted_race_has_no_gaps_of_the_one_before) {
+    LockStep game("ams2", {.cars = 2, .laps = 8, .players_pace = 1.25, .has_stops = false});
+    ASSERT_TRUE(game.connect());
+    ASSERT_GT(game.after(250).opponents.gap_to_leader, 30);
+    game.restart();
+    while (game.time < 30) {
+        const SessionOpponents standings = game.after(0.5).opponents;
+        ASSERT_LT(standings.gap_to_leader.value_or(0), 10) << game.time;
+    }
+}
+
 TEST(Ams2Reader, measures_no_gaps_before_the_line_of_a_race) {
     LockStep game("ams2", {.cars = 3, .laps = 1, .formation_lap = true});
     ASSERT_TRUE(game.connect());
