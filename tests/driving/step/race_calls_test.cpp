@@ -88,6 +88,7 @@ TEST_F(RaceEngineer, behind_the_green_flag_comes_what_is_still_news) {
     race(80, 0.1);
     EXPECT_THAT(heard(), Contains(HasSubstr("safety car saved you fuel")));
     EXPECT_THAT(heard(), Not(Contains(HasSubstr("Restart from")))) << "that was half a minute ago";
+    EXPECT_THAT(heard(), Not(Contains(HasSubstr("Watch your fuel")))) << "he has more than he needs";
 }
 
 TEST_F(RaceEngineer, a_short_race_by_time_needs_no_stop_and_knows_who_laps_the_driver) {

@@ -4,6 +4,7 @@
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
+#include "driving/analyses/strategy/race_fuel.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/laps_to_go.h"
 #include "telemetry/frame/session_codes.h"
@@ -105,7 +106,9 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
         if (tick.in_pits) return line("green_flag_in_pits", Priority::critical);
         const std::int32_t laps = tick.frame.lap_number - first_lap_;
         if (laps < 1) return line("green_flag", Priority::critical);
-        tell_pit_wall("radio.strat.green_flag");
+        // Whom his fuel takes home is told to push, and not to watch it.
+        if (const auto fuel = race_fuel(tick); !fuel || fuel->missing > 0)
+            tell_pit_wall("radio.strat.green_flag");
         if (before == Period::virtual_car) return line("green_flag", Priority::critical);
         return line("green_flag_laps", Priority::critical, {number("laps", laps)});
     }
