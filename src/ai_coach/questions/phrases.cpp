@@ -81,6 +81,8 @@ struct Table {
     Phrases negations, before_orders;
     // "I've got more tc now", "It's better with less tc": no orders. But "Let's try with less tc" is one.
     Phrases owning, with_words, wishes;
+    // Hindi has its verb last, and may deny it there: "tc a little raise", "tc raise not"
+    Phrases between_aid_and_step, negations_behind;
     Phrases taking_back;  // "More tc. No, leave it." But "More tc, no grip!" stays one
     std::vector<Aid> aids;
     std::vector<Step> steps;
@@ -92,8 +94,18 @@ constexpr auto description(Of<Table>) {
                   field<&T::corner_words>(), field<&T::beside_corners>(), field<&T::pressure_stems>(),
                   field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::numbers>(),
                   field<&T::negations>(), field<&T::before_orders>(), field<&T::owning>(),
-                  field<&T::with_words>(), field<&T::wishes>(), field<&T::taking_back>(), field<&T::aids>(),
+                  field<&T::with_words>(), field<&T::wishes>(), field<&T::between_aid_and_step>(),
+                  field<&T::negations_behind>(), field<&T::taking_back>(), field<&T::aids>(),
                   field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
+}
+
+// One sound of Hindi is spelled in several ways.
+std::string in_one_spelling(std::string text) {
+    constexpr std::pair<std::string_view, std::string_view> spellings[] = {
+        {"\u095B", "\u091C"}, {"\u095C", "\u0921"}, {"\u095D", "\u0922"},
+        {"\u095E", "\u092B"}, {"\u093C", ""},       {"\u0901", "\u0902"}};
+    for (const auto& [spelled, plain] : spellings) text = replace_all(text, spelled, plain);
+    return text;
 }
 
 const Table& table() {
@@ -104,6 +116,8 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.advice_stems, &found.others_stems})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
         std::ranges::transform(found.beside_corners, found.beside_corners.begin(), normalize_for_matching);
+        std::ranges::transform(found.between_aid_and_step, found.between_aid_and_step.begin(),
+                               in_one_spelling);
         for (Phrases& numbers : found.numbers)
             std::ranges::transform(numbers, numbers.begin(), normalize_for_matching);
         for (std::vector<Row>* rows : {&found.quick_questions, &found.keywords})
@@ -170,7 +184,11 @@ bool is_order(std::string_view text, std::size_t at, std::size_t end) {
     const bool ends_there = rest.empty() || rest[0] < 'a' || rest[0] > 'z';
     const std::size_t mark = rest.find_first_of("?!.");  // "Does it need more tc? It keeps sliding."
     const bool is_asked = mark != rest.npos && rest[mark] == '?';
-    return ends_there && !is_asked && !is_negated(before) && !tells_how_it_is(before, text);
+    const Words behind = words(rest);
+    const bool is_denied_behind =
+        !behind.empty() && is_one_of(normalize_for_matching(behind[0]), table().negations_behind);
+    return ends_there && !is_asked && !is_denied_behind && !is_negated(before)
+           && !tells_how_it_is(before, text);
 }
 
 bool is_taken_back(std::string_view behind) {
@@ -193,15 +211,20 @@ const std::vector<Order>& orders() {
         for (const Aid& aid : table().aids)
             for (const std::string& name : aid.names)
                 for (const Step& step : table().steps)
-                    for (const std::string& wording : step.wordings)
-                        found.push_back({replace_all(wording, "{}", name), step.as, {aid.tc, step.up}});
+                    for (const std::string& wording : step.wordings) {
+                        const std::string words = in_one_spelling(replace_all(wording, "{}", name));
+                        found.push_back({words, step.as, {aid.tc, step.up}});
+                    }
         return found;
     }();
     return all;
 }
 
-std::optional<AidStep> aid_step(const Words& said) {
-    const std::string text = replace_all(with_joined_letters(said), "’", "'");
+std::optional<AidStep> aid_step(Words said) {
+    std::erase_if(said, [](auto word) {
+        return is_one_of(in_one_spelling(std::string(word)), table().between_aid_and_step);
+    });
+    const std::string text = in_one_spelling(replace_all(with_joined_letters(said), "’", "'"));
     const std::string bare = normalize_for_matching(text);
     std::optional<AidStep> last;  // "More tc. No, less tc."
     std::size_t last_end = 0;
@@ -289,11 +312,8 @@ std::string clean_transcript(std::string_view transcript) {
 
 std::string normalize_for_matching(std::string_view text) {
     constexpr std::string_view ascii_marks = R"(!"#$%&()*+,-./:;<=>?@[\]^_`{|}~)";
-    std::string folded = lower(text);
-    // One sound of Hindi is spelled in two ways
-    for (const auto& [spelled, plain] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
-             {"\u095E", "\u092B"}, {"\u093C", ""}, {"\u0901", "\u0902"}, {"’", "'"}, {"‘", "'"}})
-        folded = replace_all(folded, spelled, plain);
+    std::string folded = in_one_spelling(lower(text));
+    for (const std::string_view quote : {"’", "‘"}) folded = replace_all(folded, quote, "'");
     for (const std::string_view mark : {"¿", "¡", "«", "»", "“", "”", "।"})
         folded = replace_all(folded, mark, " ");
     std::ranges::replace_if(
