@@ -22,7 +22,10 @@ float Steering::threshold(std::uint32_t changes_of_direction) const {
     const auto median = usual_.median();
     if (!median) return most;
     const float allowance = 0.25F * static_cast<float>(std::min(changes_of_direction, 5U));
-    return std::min(std::max(4.35F * *median, least) + allowance, most);
+    const float limit = std::min(std::max(4.35F * *median, least) + allowance, most);
+    // Who taps a stick or keys is beyond the limit in every corner, and cannot help it. A hand on a wheel is
+    // usually at less than half of it.
+    return std::max(limit, 1.5F * *median);
 }
 
 void Steering::observe(const Tick& tick) {

@@ -22,11 +22,11 @@ struct Hands : testing::Test, TickMaker {
         frame.car = "car";
         frame.speed = 160;
     }
-    // The wheel goes to and fro, 0.4 s each way, and then rests.
-    Keys corner(double seconds, int corrections) {
+    // The wheel goes to and fro, and then rests.
+    Keys corner(double seconds, int corrections, double each_way_s = 0.4) {
         frame.g_lat = 1;
         for (double time = 0; time < seconds; time += 0.033) {
-            const double swings = corrections == 0 ? 0 : std::min(time / 0.4, corrections + 1.0);
+            const double swings = corrections == 0 ? 0 : std::min(time / each_way_s, corrections + 1.0);
             frame.steer_angle = 60 + 30 * static_cast<float>(std::fabs(std::remainder(swings, 2)));
             wait(0.033);
             ask(steering);
@@ -53,6 +53,13 @@ TEST_F(Hands, are_judged_by_what_is_usual_for_them) {
     const auto corners = figures().corners;
     corner(0.9, 1);
     EXPECT_EQ(figures().corners, corners) << "a kink is no corner";
+}
+
+TEST_F(Hands, that_tap_a_stick_are_at_fault_only_where_they_tap_more_than_usual) {
+    EXPECT_EQ(corner(3, 20, 0.28), Keys{"one_steering_input mild"}) << "nothing is known of the driver yet";
+    for (int i = 0; i < 30; ++i) corner(3, 20, 0.37);
+    EXPECT_EQ(corner(3, 20, 0.28), Keys{});
+    EXPECT_EQ(corner(3, 20, 0.25), Keys{"one_steering_input mild"});
 }
 
 TEST_F(Hands, at_speed_begin_anew_with_each_corner) {
