@@ -1,5 +1,6 @@
 #include "platform/http_client.h"
 
+#include "base/texts.h"
 #include "platform/system_proxy.h"
 
 #include <curl/curl.h>
@@ -219,6 +220,14 @@ Result<HttpAnswer> http_request(const HttpRequest& request) {
 Result<> http_download(const HttpDownload& download) {
     const auto [status, body] = TRY(http_stream(download));
     return status / 100 == 2 ? body : fail_with(http_declined, fmt::format("HTTP status {}", status));
+}
+
+std::string download_refusal(const Error& failure) {
+    switch (failure.code) {
+        case http_timed_out: return refusal("download_timed_out");
+        case http_refused: return refusal("download_unreachable");
+        default: return refusal("download_broke_off");
+    }
 }
 
 Result<HttpStreamed> http_stream(const HttpDownload& download) {

@@ -73,6 +73,8 @@ struct HttpDownload {
 // For a body of any size. Follows redirects, but asks only https addresses and this machine. An answer other
 // than 2xx, of which nothing is received, and a body that ends early are failures.
 [[nodiscard]] Result<> http_download(const HttpDownload& download);
+// What the user is told of such a failure.
+[[nodiscard]] std::string download_refusal(const Error& failure);
 
 // The same, for a caller that tells those failures apart. An error: no status came.
 struct HttpStreamed {

@@ -1,5 +1,6 @@
 #include "shell/updater.h"
 
+#include "base/log.h"
 #include "base/numbers.h"
 #include "base/record/json.h"
 #include "base/signature.h"
@@ -39,11 +40,15 @@ Updater::Updater(UpdateSource source, Fetch fetch) : source_(std::move(source)),
 
 Result<std::string> Updater::fetch_from_web(const std::string& address, std::size_t largest) {
     std::string body;
-    TRY(platform::http_download({.address = address, .receive = [&](std::string_view bytes, std::uint64_t) {
-                                     if (bytes.size() > largest - body.size()) return false;
-                                     body += bytes;
-                                     return true;
-                                 }}));
+    const auto receive = [&](std::string_view bytes, std::uint64_t) {
+        if (bytes.size() > largest - body.size()) return false;
+        body += bytes;
+        return true;
+    };
+    if (const auto done = platform::http_download({.address = address, .receive = receive}); !done) {
+        log_info("Failed to download an update: {}", done.error().text);
+        return fail("{}", platform::download_refusal(done.error()));
+    }
     return body;
 }
 

@@ -3,7 +3,6 @@
 #include "ai_coach/models/catalogue.h"
 #include "base/log.h"
 #include "base/text.h"
-#include "base/texts.h"
 #include "platform/http_client.h"
 #include "platform/read_file.h"
 #include "platform/temporary_file.h"
@@ -20,14 +19,6 @@ namespace fs = std::filesystem;
 tl::unexpected<Error> was_interrupted() { return fail_with(interrupted, "Download interrupted"); }
 
 std::string_view label_of(Digest::Kind kind) { return kind == Digest::Kind::md5 ? "MD5" : "SHA-256"; }
-
-std::string download_error_message(const Error& error) {
-    switch (error.code) {
-        case platform::http_timed_out: return refusal("download_timed_out");
-        case platform::http_refused: return refusal("download_unreachable");
-        default: return refusal("download_broke_off");
-    }
-}
 
 struct Received {
     std::uint64_t bytes = 0, announced = 0;
@@ -76,7 +67,7 @@ Result<Received> stream_into(platform::TemporaryFile& file, const Download& down
     if (!transferred) {
         log_error("Model download {} for {}: {}", received.bytes == 0 ? "request failed" : "stream error",
                   download.filename, redact_urls(transferred.error().text));
-        return fail_with(network, download_error_message(transferred.error()));
+        return fail_with(network, platform::download_refusal(transferred.error()));
     }
     received.digest = digest.finish_hex();
     return received;

@@ -1,6 +1,7 @@
 #include "shell/updater.h"
 
 #include "base/record/json.h"
+#include "base/texts.h"
 #include "simulator/http_server.h"
 
 #include <gtest/gtest.h>
@@ -144,7 +145,7 @@ TEST_F(Updates, are_fetched_whole_or_not_at_all) {
                       .version = "1.7.0",
                       .folder = folder});
     ASSERT_TRUE(from_web.check().value());
-    EXPECT_FALSE(from_web.download()) << "the line was cut";
+    EXPECT_EQ(from_web.download().error().text, refusal("download_broke_off"));
     answers.lock()->at("/package").missing = 0;
     ASSERT_TRUE(from_web.download().and_then([&] { return from_web.install(); }));
     EXPECT_EQ(program(), "1.8.0");
