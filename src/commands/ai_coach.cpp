@@ -1,5 +1,6 @@
 #include "ai_coach/answers/answer_question.h"
 #include "ai_coach/questions/electronics_request.h"
+#include "ai_coach/questions/phrases.h"
 #include "ai_coach/speech/recogniser.h"
 #include "base/text.h"
 #include "base/texts.h"
@@ -13,6 +14,7 @@ namespace {
 
 using ai_coach::TaggedVoiceCommand;
 using ai_coach::VoiceRecognizer;
+using Kind = ai_coach::VoiceCommand::Kind;
 using settings::SettingsStore;
 
 struct AutoStart {
@@ -77,14 +79,23 @@ Result<std::optional<TaggedVoiceCommand>> stop_voice_listening(VoiceRecognizer& 
     log_info("Stopping voice listening...");
     const auto heard = recogniser.stop_capture_and_transcribe();
     if (!heard) return fail("Failed to stop listening: {}", heard.error().text);
-    return heard->command ? std::optional(tagged(*heard->command)) : std::nullopt;
+    if (!heard->command) return std::nullopt;
+    const TaggedVoiceCommand form = tagged(*heard->command);
+    // "Tire pressures?", "Fuel and tires?": what the form would lose goes in the driver's words.
+    return untagged(form) == *heard->command
+               ? form
+               : ai_coach::tagged({.kind = Kind::free_form, .words = heard->words});
 }
 
 Result<std::string> test_ai_coach_command(const Question& asked, const ai_coach::Answers& answers,
                                           const ai_coach::ElectronicsRequests& electronics) {
-    const auto question = untagged(asked.command);
+    auto question = untagged(asked.command);
     if (!question) return fail("Invalid voice command: {}", question.error().text);
-    if (question->kind == ai_coach::VoiceCommand::Kind::electronics)
+    if (question->kind == Kind::free_form)
+        if (auto known = ai_coach::match_voice_command(question->words);
+            known.kind == Kind::tires || known.kind == Kind::fuel)
+            question = std::move(known);
+    if (question->kind == Kind::electronics)
         if (const auto now = electronics.moment()) return electronics.file(question->step, *now);
     return answers.answer_in_writing(*question);
 }

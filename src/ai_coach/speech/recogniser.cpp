@@ -139,7 +139,7 @@ Result<Heard> VoiceRecognizer::stop_capture_and_transcribe() {
     }
     VoiceCommand command = match_voice_command(text);
     log.info("Recognized command: {}", command.log_label());
-    return Heard{std::move(command)};
+    return Heard{.command = std::move(command), .words = text};
 }
 
 }

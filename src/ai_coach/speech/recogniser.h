@@ -27,6 +27,7 @@ constexpr auto description(Of<RecogniserStatus>) {
 struct Heard {
     std::optional<VoiceCommand> command;
     bool is_muted = false;  // for more than a second there was not even the noise of a room
+    std::string words;
 };
 
 // The speech model and the microphone: from a recording to what the driver wants. For any thread. Loading,

@@ -115,7 +115,7 @@ TEST_F(Recogniser, a_damaged_model_is_an_error_and_the_one_of_before_stays) {
         {"mel_filters.npy", replace_all(bank, "False", "True "), "parse mel filters: "},
         {"mel_filters.npy", bank.substr(0, 40), "parse mel filters: "},
         {"mel_filters.npy", bank.substr(0, 400), "parse mel filters: "},
-        {"mel_filters.npy", replace_all(bank, "201", "200").substr(0, bank.size() - 9 * sizeof(float)),
+        {"mel_filters.npy", replace_all(bank, "201", "200").substr(0, bank.size() - 10 * sizeof(float)),
          "mel filterbank has 200 freq bins, expected 201"},
         {"mel_filters.npy", mel_filters_npy(), "encoder run: "},
         {"tokenizer.json", "<html>", "Failed to load whisper tokenizer "},
@@ -153,7 +153,7 @@ TEST_F(Recogniser, the_spectrogram_of_a_tone_has_its_known_levels) {
     // Amplitude 0.5 under a Hann window of 400: 50 in its own bin and 25 in both neighbours.
     const float loudest = std::log10(50.0F * 50 + 2 * 25 * 25);
     const auto levels = log_mel_spectrogram(tone_of_phrase(2), bank);
-    ASSERT_EQ(levels.size(), 9 * mel_frames);
+    ASSERT_EQ(levels.size(), 10 * mel_frames);
     EXPECT_NEAR(levels[2 * mel_frames + 50], (loudest + 4) / 4, 1e-4);
     EXPECT_NEAR(levels[2 * mel_frames + 102], (loudest - 8 + 4) / 4, 1e-3) << "the floor, behind its end";
     EXPECT_GT(levels[2 * mel_frames + 101], 0) << "a frame has its moment in the middle";
