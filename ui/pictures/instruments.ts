@@ -27,6 +27,7 @@ export async function showInstruments(name: string, texts: Record<string, string
   const kit = makeKit((key) => texts[key], language, "metric");
   await Promise.all(keys.map(load));
 
+  document.documentElement.lang = language;
   document.body.style.cssText = `margin: 0; min-height: 100vh; display: flex; flex-wrap: wrap; gap: 8px; align-content: start;
     background: repeating-linear-gradient(60deg, #e8f0f8 0 260px, #20241f 260px 520px)`;
   document.head.appendChild(document.createElement("style")).textContent = "* { animation-play-state: paused !important }";
