@@ -150,14 +150,19 @@ Result<std::vector<CornerSpeedSummary>> get_corner_speed_summary(Database& db, c
                                                                  std::optional<std::string_view> game,
                                                                  std::optional<std::string_view> layout) {
     return db.rows<CornerSpeedSummary>(
-        {"WITH passes AS (SELECT cp.*,", is_wet_lap, "AS is_wet FROM", corner_performance_with_laps,
-         "WHERE cp.track_name = ?1 AND", is_of_the_car, "AND", corner_is_current,
-         "AND (?3 IS NULL OR cp.game IS NULL OR cp.game = ?3) AND cp.corner_number > 0",
+        {"WITH passes AS (SELECT cp.*, l.session_id AS session,", is_wet_lap, "AS is_wet FROM",
+         corner_performance_with_laps, "WHERE cp.track_name = ?1 AND", is_of_the_car, "AND",
+         corner_is_current, "AND (?3 IS NULL OR cp.game IS NULL OR cp.game = ?3) AND cp.corner_number > 0",
          "AND cp.entry_speed IS NOT NULL AND cp.apex_speed IS NOT NULL AND", lap_counts,
-         "AND IFNULL(l.visited_pit_lane, 0) = 0 AND (?2 IS NULL OR IFNULL(l.track_layout, '') = ?2))",
-         "SELECT corner_number, AVG(entry_speed), MAX(entry_speed), AVG(apex_speed), MAX(apex_speed),",
-         "IFNULL(AVG(exit_speed), 0), IFNULL(MAX(exit_speed), 0), COUNT(*) FROM passes",
-         "WHERE is_wet = (SELECT MIN(is_wet) FROM passes) GROUP BY corner_number ORDER BY corner_number"},
+         // The averages are those of the last ten sessions: where he was slow months ago says nothing of
+         // today
+         R"sql(AND IFNULL(l.visited_pit_lane, 0) = 0 AND (?2 IS NULL OR IFNULL(l.track_layout, '') = ?2)),
+        alike AS (SELECT *, DENSE_RANK() OVER (ORDER BY session DESC) <= 10 AS recent FROM passes
+            WHERE is_wet = (SELECT MIN(is_wet) FROM passes))
+        SELECT corner_number, IFNULL(AVG(entry_speed) FILTER (WHERE recent), AVG(entry_speed)), MAX(entry_speed),
+            IFNULL(AVG(apex_speed) FILTER (WHERE recent), AVG(apex_speed)), MAX(apex_speed),
+            COALESCE(AVG(exit_speed) FILTER (WHERE recent), AVG(exit_speed), 0), IFNULL(MAX(exit_speed), 0),
+            COUNT(*) FROM alike GROUP BY corner_number ORDER BY corner_number)sql"},
         track.folded(), layout, game, TRY(names_of_car(db, car.text)));
 }
 

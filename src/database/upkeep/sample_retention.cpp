@@ -30,6 +30,7 @@ Result<> delete_samples(Database& db, std::int64_t lap_id, SampleCleanupSummary&
         TRY(db.change("DELETE FROM samples.telemetry_samples WHERE lap_id = ?1", lap_id));
     const std::int64_t others =
         TRY(db.change("DELETE FROM samples.opponent_samples WHERE lap_id = ?1", lap_id));
+    TRY(db.run("DELETE FROM samples.opponent_meta WHERE lap_id = ?1", lap_id));
     TRY(transaction.commit());
     deleted.telemetry_samples_deleted += own;
     deleted.opponent_samples_deleted += others;

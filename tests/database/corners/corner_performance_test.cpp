@@ -89,6 +89,24 @@ TEST_F(CornerPerformanceTest, neither_rain_nor_a_cut_makes_a_corner_hard) {
     EXPECT_EQ(apex(), 90);
 }
 
+TEST_F(CornerPerformanceTest, a_corner_that_was_mastered_months_ago_is_no_longer_hard) {
+    for (std::int64_t id = 2; id <= 13; ++id) {
+        ASSERT_TRUE(
+            db.run("INSERT INTO sessions (session_id, track_name, car_name, started_at, game) "
+                   "VALUES (?1, 'spa', 'a', ?1, 'acc')",
+                   id));
+        ASSERT_TRUE(db.run("INSERT INTO laps (lap_id, session_id, lap_number) VALUES (?1, ?1, 1)", id));
+        ASSERT_TRUE(insert_corner_performance(db,
+                                              {.track_name = "spa",
+                                               .car_name = "a",
+                                               .corner_number = 1,
+                                               .lap_id = id,
+                                               .apex_speed = id <= 3 ? 50.F : 70.F},
+                                              {}));
+    }
+    EXPECT_EQ(get_corner_speed_summary(db, {"spa"}, {"a"}, "acc")->at(0).avg_apex_speed, 70);
+}
+
 TEST_F(CornerPerformanceTest, only_driven_corners_are_recorded) {
     CornerPerformance corner{.track_name = "spa", .car_name = "a", .corner_number = 1, .apex_speed = 5};
     EXPECT_TRUE(insert_corner_performance(db, corner, {})->has_value());
