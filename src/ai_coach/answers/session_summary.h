@@ -74,6 +74,7 @@ struct SessionSummary {
         struct Change {
             std::string lever, text, why;  // "rear wing", "rear wing plus 1"
             bool is_of_newest_file = false;
+            bool is_undone = false;  // it cost him time
         };
         std::vector<Finding> findings;  // of this session, the worst first
         std::vector<Change> changes;    // that files have made, the newest first

@@ -51,23 +51,38 @@ std::vector<Setup::Change> changes_made(std::span<const database::AppliedSetupIs
     constexpr std::int64_t one_file_s = 5;
     std::vector<Setup::Change> made;
     std::int64_t newest_at = 0;
+    // The wheels' pressures of one file are one change, or the others would hide behind them.
+    std::optional<std::size_t> pressures;
+    std::int64_t pressures_at = 0;
     for (const database::AppliedSetupIssue& change : all) {
         const auto lever =
             std::ranges::find(setups::levers, change.applied_parameter.value_or(""), &setups::Lever::label);
         const bool is_in_a_file = change.applied_to_setup && change.applied_before && change.applied_after
-                                  && !change.taken_back && lever != setups::levers.end();
+                                  && lever != setups::levers.end();
         if (!is_in_a_file || change.game != names::game(seat.game).id || change.track_name != seat.track_key
             || std::ranges::count(names_of_car, change.car_name) == 0)
             continue;
         if (made.empty()) newest_at = change.applied_at;
+        const bool is_of_newest_file = newest_at - change.applied_at <= one_file_s;
+        if (change.taken_back && !is_of_newest_file) continue;
         const auto parameter = static_cast<setups::SetupParameter>(lever - setups::levers.begin());
+        if (setups::is_pressure_lever(parameter)) {
+            if (pressures && pressures_at - change.applied_at <= one_file_s) {
+                made[*pressures].lever = texts.translate("setup.lever.pressure");
+                made[*pressures].text = texts.translate("setup.change.pressures");
+                continue;
+            }
+            pressures = made.size();
+            pressures_at = change.applied_at;
+        }
         made.push_back(
             {.lever = setups::spoken_lever(texts, parameter),
              .text = setups::spoken_change(
                  {.parameter = parameter, .before = *change.applied_before, .after = *change.applied_after},
                  seat, texts),
              .why = change.issue_title,
-             .is_of_newest_file = newest_at - change.applied_at <= one_file_s});
+             .is_of_newest_file = is_of_newest_file,
+             .is_undone = change.taken_back});
     }
     return made;
 }

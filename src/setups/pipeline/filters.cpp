@@ -209,9 +209,12 @@ Why other_weather(const Row& row, const PassContext& context, const ManagedSetup
 Why covered_by_reference(const Row& row, const PassContext& context, const ManagedSetup& setup) {
     const auto wheel =
         static_cast<std::size_t>(std::ranges::find(wheel_labels, row.affected_area) - wheel_labels.begin());
-    if (!is_about_pressure(row) || !context.reference || wheel == wheel_labels.size()
-        || !setup.variant(context.variant).measured_wheels[wheel])
-        return {};
+    if (!is_about_pressure(row) || wheel == wheel_labels.size()) return {};
+    const SetupVariant& variant = setup.variant(context.variant);
+    if (!context.reference && variant.pressures_calibrated && context.live_session
+        && row.session_id != *context.live_session)
+        return "this corner's pressure is reckoned from what the tyres gained in that session";
+    if (!context.reference || !variant.measured_wheels[wheel]) return {};
     const LearnedReference& reference = *context.reference;
     const float learned = reference.cold_psi[wheel];
     if (learned > 0 && row.cold_psi > 0.0F && row.air_temp) {

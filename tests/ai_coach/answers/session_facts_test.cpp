@@ -187,7 +187,8 @@ TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
         const auto db = store.lock();
         const auto row = insert_setup_issue(*db, {.session_id = rows.session.get().value(),
                                                   .issue_type = std::string(name_of(kind)),
-                                                  .severity = "medium"})
+                                                  .severity = "medium",
+                                                  .affected_area = label})
                              .value();
         ASSERT_TRUE(db->run(R"sql(
             UPDATE setup_issues SET applied_at = ?2, applied_to_setup = 'practice_dry', applied_parameter = ?3,
@@ -204,6 +205,16 @@ TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
         "Brake ducts too closed, Front pushes wide in slow corners.");
     EXPECT_EQ(ask("Why did you change the wing?"),
               "I changed this on the setup: rear wing plus 1. The reason: Rear loose in fast corners.");
+    clock.advance(std::chrono::hours(24));
+    apply(SetupIssueKind::front_arb_too_stiff, "arb_front", 3, 2);
+    for (const char* wheel : {"pressure_fl", "pressure_fr", "pressure_rl", "pressure_rr"})
+        apply(SetupIssueKind::pressure_too_low, wheel, 25, 25.5F);
+    EXPECT_EQ(ask("What did you change?"),
+              "I changed this on the setup: new tire pressures, front anti-roll bar minus 1. The reason: Tire "
+              "pressure too low, Front anti-roll bar too stiff.");
+    ASSERT_TRUE(store.lock()->run(R"sql(UPDATE setup_issues SET unachievable_at = 1,
+        last_skip_reason = 'slower_at_matching_fuel' WHERE issue_type = 'front_arb_too_stiff')sql"));
+    EXPECT_EQ(ask("What did you change?"), "The last changes cost you time, so I've undone them.");
 }
 
 TEST_F(SessionFacts, a_share_of_the_tank_is_told_in_laps) {

@@ -357,6 +357,15 @@ TEST_F(Pass, a_wheel_that_the_reference_has_moved_since_needs_no_advice) {
                                      "pressure_rr: 25.50 -> 26.00"));
 }
 
+TEST_F(Pass, what_the_gains_of_a_session_have_corrected_is_not_corrected_again) {
+    setup.variant(race_dry).pressures_calibrated = true;
+    add("pressure_too_high", decrease(TirePressureFL)).affected_area = "FL";
+    add("pressure_too_high", decrease(TirePressureFR)).affected_area = "FR";
+    rows[0].session_id = live - 1;
+    rows[1].session_id = live;
+    EXPECT_THAT(fates(), ElementsAre("covered_by_learned_reference", "pressure_fr: 26.00 -> 25.50"));
+}
+
 TEST_F(Pass, each_family_has_one_vote_and_the_winner_takes_its_duplicates_along) {
     add("drag_limited", decrease(RearWing));
     add("high_speed_oversteer", increase(RearWing));

@@ -97,6 +97,16 @@ test("who may get past at any moment is in the picture for most of the time", ()
   expect(secondsOf(0)).toBeGreaterThan(20);
 });
 
+test.each(["race", "qualifying"])("who takes the lead of a %s while another shot has its time is shown behind it", (session) => {
+  const field = (now: number) => {
+    const { race, cars } = start(now);
+    const isPassed = now >= 133;
+    return { race: session === "race" ? race : undefined, cars: cars.map((car) => (isPassed && car.position < 3 ? { ...car, position: 3 - car.position, gap_ms: car.id ? null : 2000 } : car)) };
+  };
+  const shown = broadcast([event("Battle", 131, 8), event("Overtake", 133, 1)], [0, 144], 0, field);
+  expect(shown.filter(([second]) => second > 130).slice(0, 2)).toEqual([[131, { follow: 8 }], [137, { follow: 1 }]]);
+});
+
 test("behind a replay that was started by hand it goes on", () => {
   const started = direct(startDirector([], 0), { cars, camera: { is_replay_playing: false, replay_window: null } }, [], 0)[0];
   let state = duringReplay(started, event("Overtake", 90, 3), 1000);

@@ -11,6 +11,7 @@ export interface DirectorState {
   worthAReplay: BroadcastEvent[]; // newest first
   wasOnGrid: boolean;
   shownAt: ReadonlyMap<number, number>; // by car
+  leader?: number; // the last one whom the viewers have seen lead
 }
 export interface Field {
   race?: { isToBegin: boolean; isOver: boolean; msLeft: number }; // over: its time is up, and the leader on his last lap
@@ -65,17 +66,18 @@ const isReplayable = ({ event_type }: BroadcastEvent) => event_type === "Acciden
 // the shot has had its time, replays when it is quiet, and otherwise who is worth a look. `events` are newest first.
 export function direct(before: DirectorState, { race, cars, camera }: Field, events: BroadcastEvent[], now: number): [DirectorState, Cut?] {
   const news = events.filter((event) => !before.seen.has(markOf(event)) && cars.some(({ id }) => id === event.car_index));
+  const leader = cars.find(({ position }) => position === 1);
   const state: DirectorState = {
     ...before,
     seen: new Set(events.map(markOf)),
     lastImportantAt: news.some((event) => priority(event) === "high" || isReplayable(event)) ? now : before.lastImportantAt,
     worthAReplay: [...news.filter(isReplayable), ...before.worthAReplay].slice(0, 10),
     wasOnGrid: race?.isToBegin ?? false,
+    leader: leader && before.shot.car === leader.id ? leader.id : before.leader,
   };
   if (camera.is_replay_playing) return [state];
   const follow = (car: number, urgent = false): [DirectorState, Cut] =>
     [{ ...state, shot: { car, since: now, urgent }, shownAt: new Map(state.shownAt).set(car, now) }, { follow: car }];
-  const leader = cars.find(({ position }) => position === 1);
   if (before.wasOnGrid && race && !race.isToBegin && leader) return follow(leader.id);
   const podium = stillOutOfPodium(cars);
   const finisher = race?.isOver ? nextFinisher(podium) : undefined;
@@ -85,6 +87,9 @@ export function direct(before: DirectorState, { race, cars, camera }: Field, eve
   const incident = news.find((event) => priority(event) === "high");
   if (incident && (hadItsTime || !state.shot.urgent)) return follow(incident.car_index, true);
   if (!hadItsTime) return [state];
+  // He may have taken the lead, or pole, while another shot had to have its time.
+  const isNewLeader = state.leader !== undefined && leader && isRacing(leader) && leader.id !== state.leader;
+  if (!race?.isToBegin && isNewLeader) return follow(leader.id);
   const placeOf = (car?: number) => cars.find(({ id }) => id === car)?.position ?? 0;
   const [fight] = news.filter((event) => priority(event) === "medium").sort((a, b) => placeOf(a.car_index) - placeOf(b.car_index));
   if (fight && placeOf(fight.car_index) <= Math.max(placeOf(state.shot.car), frontOfField)) return follow(fight.car_index);
