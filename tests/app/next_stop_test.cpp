@@ -216,6 +216,8 @@ const Situation situations[] = {
      14},
     {"he has a drive-through to serve",
      [](Race& race) { race.frame.penalty = telemetry::Penalty::drive_through; }, 14},
+    {"he has seconds to give back on the track",
+     [](Race& race) { race.frame.penalty = telemetry::Penalty::slow_down; }, 0},
     {"it is the last lap, with too little fuel and a penalty",
      [](Race& race) {
          race.has_to_go(0.9F);

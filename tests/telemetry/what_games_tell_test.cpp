@@ -160,9 +160,10 @@ TEST_P(WhatGamesTell, holds_what_is_promised_before_a_game_runs) {
 }
 
 // Each kind of penalty in its order: T is a drive-through, G a stop-and-go, S is to be served in a way that
-// the game keeps to itself, A costs time at the flag, B the best lap, D the race; -: the game does not tell.
+// the game keeps to itself, R is given back on the road, A costs time at the flag, B the best lap, D the
+// race; -: the game does not tell.
 constexpr std::array<std::string_view, names::games.size()> penalties{
-    "TGABD", "SSS-D", "----D", "TGA-D", "SSS-D", "SSS-D", "TGA-D", "TG--D", "-----"};
+    "TGABD", "SSR-D", "----D", "TGA-D", "SSS-D", "SSS-D", "TGA-D", "TG--D", "-----"};
 
 TEST_P(WhatGamesTell, of_a_penalty_is_what_it_costs) {
     LockStep drive(game.id, {.cars = 3, .laps = 2});
@@ -178,10 +179,10 @@ TEST_P(WhatGamesTell, of_a_penalty_is_what_it_costs) {
     for (int kind = 0; kind <= static_cast<int>(simulator::Penalty::disqualified); ++kind) {
         penalty = static_cast<simulator::Penalty>(kind);
         const TelemetryData frame = drive.after(1);
-        told += "-STGABD"[static_cast<std::size_t>(frame.penalty)];
+        told += "-RSTGABD"[static_cast<std::size_t>(frame.penalty)];
     }
     EXPECT_EQ(told, "-" + std::string(penalties[static_cast<std::size_t>(game.kind)]));
-    EXPECT_EQ(game.can.penalties, told.find_first_of("STG") != told.npos);
+    EXPECT_EQ(game.can.penalties, told.find_first_of("RSTG") != told.npos);
 }
 
 INSTANTIATE_TEST_SUITE_P(, WhatGamesTell, testing::ValuesIn([] {

@@ -212,6 +212,8 @@ TelemetryData car_frame(const Pages& pages) {
     fill_from_statics(frame, pages);
     fill_session(frame.session, pages);
     tell_penalty(frame, frame.session.flag_status == flag_status::black);
+    if (frame.penalty == Penalty::to_serve && frame.penalty_time_seconds > 0)
+        frame.penalty = Penalty::slow_down;
     frame.game_session_status = status_of(pages.graphics[graphics::status]);
     return frame;
 }

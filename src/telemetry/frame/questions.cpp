@@ -223,7 +223,9 @@ bool TelemetryData::is_finished() const {
     return outcome != Outcome::open || session.session_finished(current_lap_time_ms);
 }
 
-bool TelemetryData::owes_penalty() const {
+bool TelemetryData::owes_penalty() const { return penalty == Penalty::slow_down || has_to_pit_for_penalty(); }
+
+bool TelemetryData::has_to_pit_for_penalty() const {
     return penalty >= Penalty::to_serve && penalty <= Penalty::stop_and_go;
 }
 

@@ -27,10 +27,11 @@ enum class Sectors : std::uint8_t { the_games, thirds, none };
 // How the hybrid system gives its energy away
 enum class HybridMode : std::uint8_t { unknown, off, on, overtake };
 
-// What the driver has to do for it: serve it, in a way that not every game tells, or nothing, since it costs
-// him time at the flag, his best lap, or the race.
+// What the driver has to do for it: give time back on the track, come into the pits, in a way that not every
+// game tells, or nothing, since it costs him time at the flag, his best lap, or the race.
 enum class Penalty : std::uint8_t {
     none,
+    slow_down,
     to_serve,
     drive_through,
     stop_and_go,
@@ -271,7 +272,8 @@ struct TelemetryData {
     // No corner is that slow: he has spun, or stands.
     [[nodiscard]] bool is_below_cornering_speed() const;
     [[nodiscard]] bool is_finished() const;
-    [[nodiscard]] bool owes_penalty() const;  // and has to come in for it
+    [[nodiscard]] bool owes_penalty() const;  // and has to do something for it
+    [[nodiscard]] bool has_to_pit_for_penalty() const;
     [[nodiscard]] bool before_race_start() const;
     [[nodiscard]] bool in_start_procedure() const;
     [[nodiscard]] bool driver_busy() const;           // hard on the brakes or in a fast corner

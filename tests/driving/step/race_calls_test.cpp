@@ -175,6 +175,30 @@ TEST_F(RaceEngineer, who_has_a_penalty_to_serve_is_sent_into_no_fight) {
     EXPECT_THAT(keys("incident."), Contains("incident.penalty_drive_through"));
 }
 
+TEST_F(RaceEngineer, who_has_to_come_in_for_a_penalty_is_called_in_on_each_lap_that_leads_into_the_pits) {
+    using enum telemetry::Penalty;
+    frame.lap_number = 3;
+    lap_s = 95;  // too late for this lap
+    const auto calls_with = [&](telemetry::Penalty penalty, double seconds) {
+        frame.penalty = penalty;
+        frame.penalty_type = penalty == none ? 0 : 1;
+        queued.clear();
+        race(seconds, 0.1);
+        return std::ranges::count_if(
+            heard(), [](const std::string& text) { return testing::Value(text, HasSubstr("ox this lap")); });
+    };
+    EXPECT_EQ(calls_with(none, 100), 0);
+    EXPECT_EQ(calls_with(drive_through, 50), 0);
+    EXPECT_EQ(calls_with(drive_through, 150), 2);
+    EXPECT_EQ(calls_with(added_time, 100), 0);
+    EXPECT_EQ(calls_with(slow_down, 100), 0);
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_EQ(calls_with(stop_and_go, 100), 0);
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    frame.lap_number = 20;
+    EXPECT_EQ(calls_with(stop_and_go, 90), 0) << "the last lap";
+}
+
 TEST_F(RaceEngineer, every_impact_is_on_record_also_without_a_dent) {
     game = names::GameKind::LMU;
     frame.session.session_type = telemetry::session_type::practice;

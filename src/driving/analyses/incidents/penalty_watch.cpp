@@ -12,6 +12,7 @@ std::string penalty_key(telemetry::Penalty penalty, float seconds) {
         case best_lap: return "incident.best_lap_deleted";
         case disqualification: return "incident.disqualified";
         case none:
+        case slow_down:
         case to_serve:
         case added_time: break;
     }

@@ -6,6 +6,7 @@
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/race_fuel.h"
 #include "driving/analyses/strategy/reach.h"
+#include "driving/laps/laps_to_go.h"
 #include "driving/readings/damage.h"
 #include "driving/readings/tyre_wear.h"
 #include "driving/readings/wheel_readings.h"
@@ -100,6 +101,18 @@ PitAdvice pit_advice(const Tick& tick) {
     if (tick.own_pits.stops == 0 && stopped > 0 && !has_no_choice)
         return because(stay_out, "safetycar.why_track_position", stopped);
     return because(box, "safetycar.why_cheap");
+}
+
+float seconds_to_pits(const Tick& tick) {
+    const auto length = tick.track.known_length();
+    const float entry = tick.own_pits.entry && length ? *tick.own_pits.entry / *length : 1;
+    const bool is_before_line = entry > 0.5F && entry < 1;
+    return ((is_before_line ? entry : 1) - lap_fraction(tick.frame, tick.pace)) * tick.pace.value_or(120);
+}
+
+bool can_still_come_in(const Tick& tick) {
+    constexpr float to_hear_and_react_s = 10;
+    return seconds_to_pits(tick) >= to_hear_and_react_s;
 }
 
 std::string way_to_pits(const Tick& tick) {

@@ -32,6 +32,11 @@ struct PitAdvice {
 // It is, and he can wait: with less than a lap of fuel a penalty costs less than a car that stands.
 [[nodiscard]] bool has_to_stay_out(const Tick& tick);
 
+// s of a normal lap, below 0 behind the entry. Until he has once driven in, the line stands for it.
+[[nodiscard]] float seconds_to_pits(const Tick& tick);
+// He hears a call in time to follow it on this lap. Just behind the entry he would brake for nothing.
+[[nodiscard]] bool can_still_come_in(const Tick& tick);
+
 // " Pit entry in 400 meters."; empty when it is far, behind, or not known yet
 [[nodiscard]] std::string way_to_pits(const Tick& tick);
 

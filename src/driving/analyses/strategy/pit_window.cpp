@@ -92,8 +92,10 @@ void PitWindow::observe(const Tick& tick) {
     if (frame.is_in_pit || was_refuelled) {
         stint_ = {};
         if (frame.session.stint_time_remaining_ms > 0) told_stage_ = MandatoryStop::Stage::none;
-        for (const char* kind : {"pitcall", "strategy"}) tick.radio_calls.forget(kind);
+        tick.radio_calls.forget("strategy");
     }
+    if (frame.is_in_pit || frame.is_in_pit_lane || was_refuelled)  // a drive-through has no stop
+        tick.radio_calls.forget("pitcall");
     if (fuel) last_fuel_ = *fuel;
 }
 
@@ -128,18 +130,25 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
     lines.add(std::move(*line));
 }
 
+// "You have a drive-through" does not tell everybody what to do. He hears it on each lap until he has come.
+bool PitWindow::owes_call_for_penalty(const Tick& tick) const {
+    return tick.frame.has_to_pit_for_penalty() && is_called_in(tick) && called_in_on_ != tick.frame.lap_number
+           && can_still_come_in(tick);
+}
+
 // "Box this lap", and not while there is fuel for another one.
 void PitWindow::call_in(const Tick& tick) {
+    constexpr float in_time_s = 45;
+    const bool nears_pits = seconds_to_pits(tick) <= in_time_s;
     const auto owed = mandatory_stop(tick);
     const bool is_for_fuel = stint_.told_critical_lap && !(owed && owed->chances == 1);
-    if (!stint_.owes_call
-        || (is_for_fuel && last_lap_with(tick, reach_of(tick).laps) > tick.frame.lap_number))
-        return;
     // The rules call him in when the lap begins: he hears it again before the pit entry.
-    constexpr float in_time_s = 45;
-    const float lap_s = tick.pace.value_or(0);
-    if (!is_for_fuel && (1 - lap_fraction(tick.frame, tick.pace)) * lap_s > in_time_s) return;
+    const bool is_due =
+        stint_.owes_call
+        && (is_for_fuel ? last_lap_with(tick, reach_of(tick).laps) <= tick.frame.lap_number : nears_pits);
+    if (!is_due && !(nears_pits && owes_call_for_penalty(tick))) return;
     stint_.owes_call = false;
+    called_in_on_ = tick.frame.lap_number;
     tick.radio_calls.add({.key = pit_call_key(tick), .priority = Priority::high, .kind = "pitcall"});
 }
 
@@ -292,7 +301,8 @@ PitCall PitWindow::pit_call(const Tick& tick) const {
 
 void PitWindow::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
     snapshot.figures.pit_call = pit_call(tick);
-    if (tick.race && tick.frame.owes_penalty() && !is_behind_safety_car(tick))  // where nobody can serve it
+    // Before the start and behind a safety car nobody can serve it.
+    if (is_race_under_way(tick) && tick.frame.has_to_pit_for_penalty() && !is_behind_safety_car(tick))
         call_in_for_penalty(tick, snapshot.fuel_stop);
     if (tick.race && Risk::calls_in_for_repairs(tick)) driving::call_in(snapshot.fuel_stop, tick, "repairs");
 }

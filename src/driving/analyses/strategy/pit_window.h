@@ -26,6 +26,7 @@ private:
     [[nodiscard]] PitCall pit_call(const Tick& tick) const;
     // The seconds that each lap takes longer, when new tyres would pay for the stop
     [[nodiscard]] std::optional<float> costly_tyres(const Tick& tick) const;
+    [[nodiscard]] bool owes_call_for_penalty(const Tick& tick) const;
     void call_in(const Tick& tick);
     Line about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop, bool ends_by_fuel);
     Line about_stint(const Tick& tick, const std::optional<MandatoryStop>& owed);
@@ -47,6 +48,7 @@ private:
     Stint stint_;
     MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;
     std::int32_t told_stage_lap_ = 0;
+    std::int32_t called_in_on_ = 0;  // lap
     Cooldown pause_;
     Cooldown first_reckoned_{60};  // what a lap takes
 

@@ -138,6 +138,7 @@ TEST_F(AfterIncident, only_a_penalty_that_can_be_served_is_told_again) {
         Keys heard;
     } cases[] = {
         {to_serve, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
+        {slow_down, {"incident.penalty_no_time", "incident.penalty_reminder_no_time"}},
         {drive_through, {"incident.penalty_drive_through", "incident.penalty_reminder_drive_through"}},
         {stop_and_go, {"incident.penalty_stop", "incident.penalty_reminder_stop"}},
         {best_lap, {"incident.best_lap_deleted"}},
