@@ -204,7 +204,8 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         && !told_drying_ && tick.frame.on_wet_compound() && pays_to_fit_slicks(tick))
         return line("compound.inter_to_dry", Priority::medium, {},
                     [](TyreCompound& self) { self.told_drying_ = true; });
-    if (!mismatch_.is_due(tick) || road == telemetry::Road::unknown) return std::nullopt;
+    if (!mismatch_.is_due(tick) || road == telemetry::Road::unknown || !can_still_come_in(tick))
+        return std::nullopt;
     const float wetness = session.wetness.value_or(0);
     const auto mismatch = [](const char* key, Priority priority) {
         return line(key, priority, {},

@@ -117,8 +117,8 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
     const auto is_known = [&] {
         return decision == last_ && (decision->advice != Advice::pit_now || !reminders_.is_due(tick));
     };
-    if (!decision || is_known()
-        || (decision->advice == Advice::stay_out && outlook.laps_left <= worth_a_word))
+    if (!decision || is_known() || (decision->advice == Advice::stay_out && outlook.laps_left <= worth_a_word)
+        || (decision->advice == Advice::pit_now && !can_still_come_in(tick)))  // he hears it behind the line
         return;
     rest_.start(tick.now);
     lines.add(line_of(*decision), [decision](WeatherStrategy& self, const Heard& heard) {

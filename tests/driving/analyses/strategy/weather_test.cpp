@@ -210,6 +210,23 @@ TEST_F(Weather, other_tyres_cost_nothing_at_a_stop_that_is_due_anyway) {
     EXPECT_THAT(hear_now(0.8F, "dry_compound"), IsEmpty()) << "now it would be one stop more";
 }
 
+TEST_F(Weather, who_can_no_longer_come_in_on_this_lap_is_called_in_behind_the_line) {
+    tick.race = true;
+    tick.pace = 100;
+    tick.laps_to_go = 15;
+    tick.own_pits.entry = 0.95F * *track.known_length();
+    session.wetness = 0.8F;
+    frame.tyre_compound_name = "dry_compound";
+    const auto hear_at = [&](float place) {
+        frame.normalized_position = place;
+        WeatherStrategy strategy;
+        return hear_strategy(strategy);
+    };
+    for (const float place : {0.0F, 0.8F})
+        EXPECT_THAT(hear_at(place), ElementsAre("weather.wet_on_drys_pit_now")) << place;
+    for (const float place : {0.93F, 0.98F}) EXPECT_THAT(hear_at(place), IsEmpty()) << place;
+}
+
 TEST_F(Weather, who_stays_out_on_the_wrong_tyres_is_reminded_twice) {
     WeatherStrategy strategy;
     tick.race = true;
