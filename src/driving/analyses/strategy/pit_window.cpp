@@ -109,6 +109,8 @@ void PitWindow::lap_done(const Tick& tick) {
 void PitWindow::judge(const Tick& tick, Lines& lines) {
     if (tick.frame.speed <= 5 || is_last_lap(tick)) return;
     if (has_to_stay_out(tick)) return tick.radio_calls.forget("pitcall");
+    // What still waits there would be heard behind the entry. On the next lap he is called in again.
+    if (tick.frame.has_to_pit_for_penalty() && !can_still_come_in(tick)) tick.radio_calls.forget("pitcall");
     call_in(tick);
     if (!stint_.stop_known_since && is_told_his_stop(tick)) stint_.stop_known_since = tick.frame.lap_number;
     auto stop = mandatory_stop(tick);
