@@ -194,16 +194,12 @@ void fill_lap(TelemetryData& frame, Fields page, CarMemory& memory) {
                  disqualified);
     tell_penalty(frame);
     tell_service(frame, page[page::drive_through] >= 0, page[page::stop_and_go] >= 0);
-    // Seconds that the flag adds or that he gives back on the track may be counted, too, and nobody comes in
-    // for them.
+    // Seconds that the flag adds may be counted, too. What is neither of these nor served in the pits is
+    // given back on the track.
     const auto is_told = [&](Field<Whole> kind) { return page[kind] >= 0; };
     if (frame.penalty == Penalty::to_serve && !is_told(page::drive_through) && !is_told(page::stop_and_go)
-        && !is_told(page::pit_stop)) {
-        if (page[page::slow_down] > 0)
-            frame.penalty = Penalty::slow_down;
-        else if (page[page::added_time] > 0)
-            frame.penalty = Penalty::added_time;
-    }
+        && !is_told(page::pit_stop))
+        frame.penalty = page[page::added_time] > 0 ? Penalty::added_time : Penalty::slow_down;
     frame.signs.has_finished = page[page::finish_status] == finished;
     const float fuel = page[page::fuel], tank = page[page::fuel_capacity], per_lap = page[page::fuel_per_lap];
     if (fuel >= 0) frame.fuel = fuel;

@@ -63,7 +63,6 @@ inline constexpr Field<Whole> drive_through{1004}, stop_and_go{1008},
     pit_stop{1012};                                // to be served; below 0: none
 inline constexpr Field<Whole> added_time{1016};    // above 0: some; the same field, whole in some versions
 inline constexpr Field<float> penalty_time{1016};  // s
-inline constexpr Field<Whole> slow_down{1020};     // s to give back on the track
 inline constexpr Field<Whole> penalties{1024}, completed_laps{1028}, lap_is_valid{1032};
 inline constexpr Field<Whole> sector{1036};                                    // 1, 2, and 0 for the third
 inline constexpr Field<float> lap_distance{1040};                              // m

@@ -134,15 +134,15 @@ TEST_F(RaceRoomFrame, knows_at_which_temperatures_the_car_works) {
 
 TEST_F(RaceRoomFrame, knows_a_penalty_that_has_to_be_served) {
     using enum telemetry::Penalty;
-    constexpr Field<std::array<Whole, 5>> by_kind{1004};
-    const std::pair<std::array<Whole, 5>, telemetry::Penalty> cases[] = {
-        {{0, -1, -1, -1, -1}, drive_through},
-        {{-1, 10, -1, -1, -1}, stop_and_go},
-        {{-1, -1, 5, -1, -1}, to_serve},
-        {{-1, -1, -1, 5, -1}, added_time},
-        {{-1, -1, -1, std::bit_cast<Whole>(5.0F), -1}, added_time},
-        {{-1, -1, -1, -1, 3}, slow_down},
-        {{0, -1, -1, 5, 3}, drive_through}};
+    constexpr Field<std::array<Whole, 4>> by_kind{1004};
+    const std::pair<std::array<Whole, 4>, telemetry::Penalty> cases[] = {
+        {{0, -1, -1, -1}, drive_through},
+        {{-1, 10, -1, -1}, stop_and_go},
+        {{-1, -1, 5, -1}, to_serve},
+        {{-1, -1, -1, 5}, added_time},
+        {{-1, -1, -1, std::bit_cast<Whole>(5.0F)}, added_time},
+        {{-1, -1, -1, -1}, slow_down},
+        {{0, -1, -1, 5}, drive_through}};
     fields.set(page::penalties, 1);
     for (const auto& [counts, expected] : cases) {
         fields.set(by_kind, counts);
