@@ -289,8 +289,7 @@ std::string changes_answer(const std::vector<Summary::Setup::Change>& changes, s
                                      [&](auto word) { return names_part_of(change.lever, word); });
     };
     const auto best = std::ranges::max_element(changes, {}, named);
-    if (named(*best) > 0 ? best->is_undone
-                         : std::ranges::any_of(changes, &Summary::Setup::Change::is_undone))
+    if (named(*best) > 0 ? best->is_undone : std::ranges::any_of(changes, &Summary::Setup::Change::is_undone))
         return texts.translate("setup.gone_back");
     std::vector<std::string> made, reasons;
     for (const Summary::Setup::Change& change : changes) {

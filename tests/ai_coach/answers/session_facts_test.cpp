@@ -209,9 +209,10 @@ TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
     apply(SetupIssueKind::front_arb_too_stiff, "arb_front", 3, 2);
     for (const char* wheel : {"pressure_fl", "pressure_fr", "pressure_rl", "pressure_rr"})
         apply(SetupIssueKind::pressure_too_low, wheel, 25, 25.5F);
-    EXPECT_EQ(ask("What did you change?"),
-              "I changed this on the setup: new tire pressures, front anti-roll bar minus 1. The reason: Tire "
-              "pressure too low, Front anti-roll bar too stiff.");
+    EXPECT_EQ(
+        ask("What did you change?"),
+        "I changed this on the setup: new tire pressures, front anti-roll bar minus 1. The reason: Tire "
+        "pressure too low, Front anti-roll bar too stiff.");
     ASSERT_TRUE(store.lock()->run(R"sql(UPDATE setup_issues SET unachievable_at = 1,
         last_skip_reason = 'slower_at_matching_fuel' WHERE issue_type = 'front_arb_too_stiff')sql"));
     EXPECT_EQ(ask("What did you change?"), "The last changes cost you time, so I've undone them.");
