@@ -73,7 +73,7 @@ BoothStatus get_commentary_status(const Booth& booth, const SettingsStore& store
     return {.go_live = booth.is_live(),
             .status = booth.status(),
             .last_error = booth.last_error(),
-            .speak_aloud = booth.speak_aloud,
+            .speak_aloud = booth.speaks_aloud(),
             .voice = config.voice,
             .analyst_voice = commentary::analyst_voice(config),
             .banter = config.banter,
@@ -94,7 +94,7 @@ Result<> set_voice(const LeadVoice& asked, SettingsStore& store) {
 
 Result<> set_booth(const BoothChoices& asked, SettingsStore& store, Booth& booth) {
     if (asked.analyst_voice) TRY(check_voice(*asked.analyst_voice));
-    if (asked.speak_aloud) booth.speak_aloud = *asked.speak_aloud;
+    if (asked.speak_aloud) booth.speak_aloud(*asked.speak_aloud);
     return store.change([&](settings::Config& config) {
         CommentaryConfig& now = config.commentary;
         now.analyst_voice = asked.analyst_voice.value_or(now.analyst_voice);

@@ -44,8 +44,7 @@ std::string analyst_voice(const settings::CommentaryConfig& config) {
 }
 
 Booth::Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t seed)
-    : speak_aloud(parts.settings.get()->commentary.speak_aloud),
-      transcript(parts.clock),
+    : transcript(parts.clock),
       calls(seed, parts.replay_requests),
       parts_(std::move(parts)),
       lines_(std::move(lines)),
@@ -57,6 +56,7 @@ Booth::Booth(Parts parts, Pools lines, ColourLineChecks checks, std::uint64_t se
            .synthesize = [this](const voice::Announcement& line) { return make_speech(parts_.voice, line); }},
       shows_(parts_.clock),
       turns_(parts_.clock),
+      speaks_aloud_(parts_.settings.get()->commentary.speak_aloud),
       memory_{.picker = LinePicker(lines_, seed)} {}
 
 // Its thread waits no longer for the end of a line.
@@ -91,6 +91,16 @@ void Booth::go_off_air() {
     });
     calls.reset();
     parts_.pool.run("commentary-model", [this] { unload_model(); });
+}
+
+// Who switches it off is about to speak himself.
+void Booth::speak_aloud(bool yes) {
+    const bool falls_silent = speaks_aloud_.exchange(yes) && !yes;
+    if (!falls_silent || !live_) return;  // off air the sound is somebody else's
+    turns_.cut([&] {
+        if (status_ == CommentaryStatus::speaking) status_ = CommentaryStatus::waiting;
+        stop_sound();
+    });
 }
 
 void Booth::stop_sound() {
@@ -173,7 +183,7 @@ void Booth::work(const Task& task) {
     if (std::exchange(session_of_memory_, task.session) != task.session)
         memory_ = {.picker = LinePicker(lines_, seed_ + task.session)};
 
-    const bool wants_voice = speak_aloud;
+    const bool wants_voice = speaks_aloud_;
     const bool aloud = wants_voice && parts_.voice.status().state == voice::VoiceStatus::State::ready;
     ExchangeResult result;
     if (const auto thrown = contain("commentary-booth", [&] { result = speak(task, wants_voice, aloud); })) {

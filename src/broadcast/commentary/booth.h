@@ -36,15 +36,16 @@ public:
 
     // Loads the language model anew; without one nothing is said.
     void go_live();
-    void go_off_air();  // at once, also in the middle of a word
+    void go_off_air();           // at once, also in the middle of a word
+    void speak_aloud(bool yes);  // off at once, too; what comes then is only written
 
     void step(const RaceFacts& facts);  // the loop's
 
     [[nodiscard]] bool is_live() const { return live_; }
     [[nodiscard]] CommentaryStatus status() const { return status_; }
     [[nodiscard]] std::optional<CommentaryErrorKind> last_error() const { return last_error_; }
+    [[nodiscard]] bool speaks_aloud() const { return speaks_aloud_; }
 
-    std::atomic<bool> speak_aloud;  // begins as in the settings
     Transcript transcript;
     RaceCalls calls;
 
@@ -71,6 +72,7 @@ private:
     OnAir air_;
 
     Turns shows_, turns_;  // from going live to going off air; one exchange, and what the tick makes of it
+    std::atomic<bool> speaks_aloud_;  // begins as in the settings
     std::atomic<bool> live_ = false, interruptible_ = false;
     std::atomic<CommentaryStatus> status_ = CommentaryStatus::idle;
     std::atomic<std::optional<CommentaryErrorKind>> last_error_{std::nullopt};

@@ -69,12 +69,12 @@ broadcast::Response Endpoints::state(const broadcast::Query<StateRequest>& query
                                  .go_live = live,
                                  .labels = labels(),
                                  .request_id = query.asked.request_id,
-                                 .speak_aloud = booth_.speak_aloud,
+                                 .speak_aloud = booth_.speaks_aloud(),
                                  .status = status});
 }
 
 broadcast::Response Endpoints::set_speak_aloud(const SpeakAloudRequest& request) const {
-    booth_.speak_aloud = request.enabled;
+    booth_.speak_aloud(request.enabled);
     log_info("[OVERLAY SERVER] commentary speak_aloud set to {}", request.enabled);
     return fresh(SpeakAloudAnswer{request.enabled});
 }

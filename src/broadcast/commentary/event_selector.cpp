@@ -410,6 +410,11 @@ void EventSelector::overtake(Tick& tick, const Report& report) {
     const auto place = [&](std::int32_t by_game) {
         return static_cast<std::uint16_t>(tick.facts.field.place(by_game));
     };
+    // Who comes back through a slower class has beaten no rival. The lead is everybody's.
+    const overlays::Car* by = find_car(tick.facts.field, report.car);
+    const overlays::Car* other = passed ? find_passed(tick.facts.field, *passed, report.car) : nullptr;
+    if (by && other && !overlays::are_of_one_class(by->car_class, other->car_class) && place(places->to) > 1)
+        return;
     tick.add(Overtake{report.driver, std::move(passed), report.car, place(places->from), place(places->to)},
              report.time(), of_the_moment);
 }

@@ -34,6 +34,7 @@ FieldLook look_at(const overlays::Field& field, EventTime now, bool is_neutraliz
         if (!index || car.name.empty() || !is_alone_in_its_place(car, field)) continue;
         look.cars.push_back({.name = car.name,
                              .car_number = car.car_number.value_or(""),
+                             .car_class = car.car_class,
                              .gap_ms = gap_of(car, field),
                              .car_id = *index,
                              .race_position = static_cast<std::uint16_t>(*car.race_position),

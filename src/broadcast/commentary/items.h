@@ -173,6 +173,7 @@ struct CommentaryJob {
 // A car in a look at the field, which is taken every five seconds
 struct StandingsEntry {
     std::string name, car_number;
+    std::optional<std::string> car_class;
     std::optional<std::uint32_t> gap_ms;  // to the car one place ahead
     std::uint16_t car_id = 0, race_position = 0;
     bool on_track = false, stands = false, shares_name = false;

@@ -42,10 +42,12 @@ std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLo
     return oldest;
 }
 
-// Those who were ahead of it and are behind it now, without a stop and not broken down
+// Those of its class who were ahead of it and are behind it now, without a stop and not broken down
 std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then, const FieldLooks& looks) {
     return std::ranges::count_if(then.field->cars, [&](const StandingsEntry& other) {
-        if (other.race_position >= then.car->race_position) return false;
+        if (other.race_position >= then.car->race_position
+            || !overlays::are_of_one_class(car.car_class, other.car_class))
+            return false;
         const auto history = car_history(looks, other.car_id, other.name);
         const auto was_off = [&](const CarRecord& look) {
             return look.field->at >= then.field->at && !look.car->on_track;
@@ -67,7 +69,8 @@ std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks&
     if (!car.gap_ms || !then || car.race_position != then->car->race_position) return {};
     const StandingsEntry *ahead = car_ahead_of(car, *looks.latest()),
                          *ahead_then = car_ahead_of(*then->car, *then->field);
-    if (!ahead || !ahead_then || ahead->car_id != ahead_then->car_id || ahead->name != ahead_then->name)
+    if (!ahead || !ahead_then || ahead->car_id != ahead_then->car_id || ahead->name != ahead_then->name
+        || !overlays::are_of_one_class(car.car_class, ahead->car_class))
         return {};
     const bool is_fight = std::max(*car.gap_ms, *then->car->gap_ms) <= on_his_tail_ms;
     if (*car.gap_ms < closest_gap_ms || *car.gap_ms > widest_gap_ms

@@ -11,10 +11,6 @@ namespace {
 
 bool is_fight(std::int32_t gap_ms) { return gap_ms <= 1500; }
 
-bool are_of_one_class(const Car& one, const Car& other) {
-    return !one.car_class || !other.car_class || one.car_class == other.car_class;
-}
-
 ComparedDriver compared(const Car& car) {
     return {*car.race_position,
             car.name,
@@ -94,7 +90,7 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
     struct Pair {
         const Car *front, *back;
         std::int32_t gap_ms;
-        [[nodiscard]] bool are_rivals() const { return are_of_one_class(*front, *back); }
+        [[nodiscard]] bool are_rivals() const { return are_of_one_class(front->car_class, back->car_class); }
         [[nodiscard]] bool fights() const { return are_rivals() && is_fight(gap_ms); }
         [[nodiscard]] auto rank() const {
             return std::tuple(!are_rivals(), !fights(), gap_ms + place_is_worth * *front->race_position);

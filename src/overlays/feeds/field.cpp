@@ -376,6 +376,10 @@ const Car* find_passed(const Field& field, std::string_view name, std::int32_t p
     return nearest;
 }
 
+bool are_of_one_class(const std::optional<std::string>& one, const std::optional<std::string>& other) {
+    return !one || !other || one == other;
+}
+
 std::string name_among(const Field& field, const Car& car) {
     const bool is_shared = std::ranges::count(field.cars, car.name, &Car::name) > 1;
     return is_shared && car.car_number ? fmt::format("{} #{}", car.name, *car.car_number) : car.name;

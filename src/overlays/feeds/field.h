@@ -48,6 +48,10 @@ struct Field {
 void follow_stewards(Field& field, const std::set<std::int32_t>& disqualified,
                      const std::vector<Car>& finished);
 
+// Two cars by their classes, or nothing tells them apart
+[[nodiscard]] bool are_of_one_class(const std::optional<std::string>& one,
+                                    const std::optional<std::string>& other);
+
 // Games tell only the name of who was passed. Of two who share it, he is the one next to the passer.
 [[nodiscard]] const Car* find_passed(const Field& field, std::string_view name, std::int32_t passer);
 

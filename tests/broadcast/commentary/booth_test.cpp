@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "overlays/builder_bench.h"
 #include "settings/temporary_settings.h"
+#include "simulator/voice_model.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
@@ -129,7 +130,11 @@ struct BoothOfAHurry : testing::Test {
     tracks::TrackBriefings briefings;
     Guarded<broadcast::ReplayTracker> replays;
     BlockingPool pool;
-    voice::Voice voice{{.settings = [this] { return store->get(); }}};
+    std::pair<Sender<voice::AudioCommand>, Receiver<voice::AudioCommand>> audio =
+        make_channel<voice::AudioCommand>();
+    voice::Voice voice{{.model_folder = folder.folder + "/voice",
+                        .settings = [this] { return store->get(); },
+                        .audio = audio.first}};
 
     std::atomic<int> loaded = 0;
     std::atomic<bool> has_model_file = true;
@@ -192,6 +197,39 @@ TEST_F(BoothOfAHurry, calls_only_while_live) {
     EXPECT_EQ(booth.last_error(), std::nullopt);
 }
 
+TEST_F(BoothOfAHurry, falls_silent_in_the_middle_of_a_word_and_writes_on) {
+    simulator::write_voice_model(voice.parts.model_folder);
+    voice.load_at_start();
+    race.frame.session.clocks_events = true;
+    booth.speak_aloud(true);
+    booth.go_live();
+    ASSERT_TRUE(comes_true([&] { return booth.status() == CommentaryStatus::waiting; }));
+    while (audio.second.try_receive()) {}
+    std::int32_t ms = 0;
+    ASSERT_TRUE(comes_true([&] {
+        drive(ms += 33);
+        return booth.status() == CommentaryStatus::speaking;
+    }));
+    const auto line = audio.second.receive_for(20s);
+    ASSERT_TRUE(line && std::holds_alternative<voice::CommentaryTurn>(*line));
+    std::get<voice::CommentaryTurn>(*line).reply.send({});  // it sounds for as long as the clock stands
+
+    booth.speak_aloud(false);
+    EXPECT_EQ(booth.status(), CommentaryStatus::waiting);
+    const auto next = audio.second.try_receive();
+    EXPECT_TRUE(next && std::holds_alternative<voice::Stop>(*next));
+    race.frame.broadcast_events.push_back({.event_type = telemetry::BroadcastEventType::Accident,
+                                           .time_ms = ms,
+                                           .car_index = 3,
+                                           .driver_name = "Ann Apex"});
+    ASSERT_TRUE(comes_true([&] {
+        drive(ms += 33);
+        return booth.transcript.snapshot().back().variant == "accident";
+    }));
+    EXPECT_EQ(booth.transcript.snapshot().back().voice, std::nullopt);
+    EXPECT_FALSE(audio.second.try_receive());
+}
+
 TEST_F(BoothOfAHurry, survives_everything_at_once) {
     std::atomic<bool> over = false;
     const auto meanwhile = [&](std::uint32_t seed, std::function<void(std::uint32_t)> act) {
@@ -212,7 +250,7 @@ TEST_F(BoothOfAHurry, survives_everything_at_once) {
                 });
         });
         const std::jthread page = meanwhile(2, [&](std::uint32_t chance) {
-            booth.speak_aloud = chance % 2;
+            booth.speak_aloud(chance % 2 != 0);
             for (const TranscriptLine& line : booth.transcript.snapshot()) {
                 EXPECT_FALSE(line.text.empty());
                 ++written;

@@ -167,6 +167,29 @@ TEST_F(QuietRace, who_has_broken_down_was_not_passed) {
     EXPECT_FALSE(next<PositionsGained>());
 }
 
+TEST_F(QuietRace, only_those_of_his_class_are_rivals) {
+    const auto drive = [&](std::vector<std::int32_t> order, std::int32_t gap_ms, bool are_rivals) {
+        put_in_place(std::move(order));
+        for (overlays::Car& car : field.cars) car.car_class = are_rivals || car.id == 5 ? "Hypercar" : "LMP2";
+        std::ranges::find(field.cars, 5, &overlays::Car::id)->gap_to_front_ms = gap_ms;
+    };
+    for (const bool are_rivals : {true, false}) {
+        const auto start_again = [&] {
+            quiet.reset();
+            looks = {};
+            now = 0;
+            drive({1, 2, 3, 4, 5, 6}, 1800, are_rivals);
+            run_until(5'000);
+        };
+        start_again();
+        drive({1, 2, 3, 4, 5, 6}, 1500, are_rivals);
+        EXPECT_EQ(next<ClosingIn>().has_value(), are_rivals);
+        start_again();
+        drive({1, 2, 5, 3, 4, 6}, 5000, are_rivals);
+        EXPECT_EQ(next<PositionsGained>().has_value(), are_rivals);
+    }
+}
+
 TEST_F(QuietRace, nobody_chases_who_is_disqualified) {
     for (const bool is_disqualified : {false, true}) {
         quiet.reset();

@@ -102,6 +102,24 @@ TEST_F(Calls, tell_a_pass_and_sometimes_the_next_gap) {
     EXPECT_THAT(said.front().text, HasSubstr("0.8 seconds"));
 }
 
+TEST_F(Calls, cheer_nobody_who_comes_back_through_a_slower_class) {
+    struct Pass {
+        std::int32_t by, passed, to;
+        bool is_told;
+    };
+    start_race();
+    for (std::int32_t id = 0; id < 6; ++id) car(id).car_class = id % 2 == 0 ? "Hypercar" : "LMP2";
+    for (const Pass& pass :
+         {Pass{4, 3, 4, false}, {4, 2, 3, true}, {2, 1, 1, true}}) {  // the lead is everybody's
+        run_until(now() + 20);
+        said.clear();
+        report_pass(pass.by, pass.to + 1, pass.to);
+        race.frame.broadcast_events.back().driver2_name = driver_of(pass.passed);
+        run_until(now() + 5);
+        EXPECT_EQ(count("overtake"), pass.is_told) << pass.passed;
+    }
+}
+
 TEST_F(Calls, join_two_reports_of_one_contact) {
     start_race();
     enter_cars(10);
