@@ -101,6 +101,16 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"it", "Ho forato davanti?", Topic::pressures},
         {"fr", "J'arrête pas de perdre du temps, où ça ?", Topic::lost_time},
         {"es", "No paro de perder tiempo, ¿dónde?", Topic::lost_time},
+        {"fr", "C'est quand la fin ?", Topic::to_go},
+        {"fr", "C'est quand la fin de mon relais ?", {}},
+        {"fr", "Pourquoi je pars en tête-à-queue ?", Topic::oversteer},
+        {"it", "Sono stato punito?", Topic::penalty},
+        {"it", "Il primo è stato punito?", {}},
+        {"it", "Sto vincendo?", Topic::place},
+        {"it", "La benzina è finita?", Topic::fuel},
+        {"es", "¿Qué es el subviraje?", {}},
+        {"es", "¿Cómo puedo arreglar el subviraje?", Topic::understeer},
+        {"es", "¿Tengo que arreglar el coche?", Topic::damage},
     };
     for (const auto& [language, question, topic] : cases)
         EXPECT_EQ(topic_of(question, language), topic) << question;
