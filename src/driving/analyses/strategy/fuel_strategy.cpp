@@ -48,9 +48,12 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, cons
         green_at_ = tick.now;
         green_line_.start(tick.now);
     }
-    const bool is_news = green_at_ && !safety_car_ && !Cooldown{news_for_s, green_at_}.is_due(tick.now);
-    if (!is_news || !green_line_.start_if_due(tick.now)) return;
-    const WhenHeard knows = [](FuelStrategy& self) { self.green_at_.reset(); };
+    if (green_at_ && Cooldown{news_for_s, green_at_}.is_due(tick.now)) green_at_.reset();
+    if (!green_at_ || safety_car_ || !green_line_.start_if_due(tick.now)) return;
+    const WhenHeard knows = [](FuelStrategy& self) {
+        self.green_at_.reset();
+        self.told_ = {};
+    };
     if (fuel.missing < -1 && !tick.frame.owes_penalty())
         lines.add(line("fuel.post_sc_push", Priority::medium), knows);
     else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
@@ -62,18 +65,35 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, cons
             });
 }
 
+// Who has been told to save goes on with it, and loses time, until he hears that it is enough. What a safety
+// car has saved is told behind it.
+void FuelStrategy::release(const Tick& tick, const RaceFuel& fuel, Lines& lines) {
+    const float missing = fuel.missing + (tick.may_last_longer ? fuel.burn : 0);
+    const bool may_push = told_.saves && told_.stops == tick.own_pits.stops && missing < 0
+                          && !fuel.stops_anyway && !safety_car_ && !green_at_ && !tick.frame.owes_penalty();
+    if (!may_push) return not_enough_.start(tick.now);
+    if (!not_enough_.is_due(tick.now) || !pause_.start_if_due(tick.now)) return;
+    lines.add(line("fuel.saved_enough", Priority::medium), [](FuelStrategy& self) { self.told_ = {}; });
+}
+
 // In the first corners he has other things to do.
 bool FuelStrategy::matters(const Tick& tick) { return is_place_worth_a_word(tick); }
 
 void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const auto fuel = race_fuel(tick);
     if (!fuel || fuel->laps < 2 || !fuel->fits_tank) return;
-    const Told now{fuel->grade(), tick.frame.lap_number, fuel->to_save(),
-                   fuel_stop_plan(tick).stop_lap};  // as the overlay names it
+    const Grade grade = fuel->grade();
+    const bool has_to_stop = grade == Grade::impossible || fuel->stop_is_quicker(tick.references.pit_loss);
+    const bool saves = grade != Grade::impossible && tick.fuel_saved_per_lap > fuel->to_save() / 2;
+    const Told now{.grade = grade,
+                   .lap = tick.frame.lap_number,
+                   .to_save = fuel->to_save(),
+                   .stop_lap = fuel_stop_plan(tick).stop_lap,  // as the overlay names it
+                   .saves = saves || !has_to_stop,
+                   .stops = tick.own_pits.stops};
     after_safety_car(tick, *fuel, now, lines);
+    release(tick, *fuel, lines);
     if (!settle(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
-    const bool has_to_stop =
-        now.grade == Grade::impossible || fuel->stop_is_quicker(tick.references.pit_loss);
     const bool waits = now.stop_lap == now.lap && has_to_stay_out(tick);
     if (has_to_stop && (waits || is_called_in(tick))) return;  // what he gets there may be enough
     pause_.start(tick.now);
@@ -81,7 +101,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const WhenHeard knows = [now](FuelStrategy& self) { self.told_ = now; };
 
     const NamedValue save = litres("save", now.to_save), lap{"lap", std::to_string(now.stop_lap)};
-    if (now.grade != Grade::impossible && tick.fuel_saved_per_lap > now.to_save / 2)  // he does it
+    if (saves)
         return lines.add(line("fuel.keep_saving", Priority::medium, Trigger::save_fuel, {save}), knows);
     const bool energy = fuel->by_energy;
     if (now.grade == Grade::marginal)

@@ -24,16 +24,20 @@ private:
         std::int32_t lap = 0;
         float to_save = 0;  // l a lap
         std::int32_t stop_lap = 0;
+        bool saves = false;      // and does not stop for it
+        std::int32_t stops = 0;  // that he had made
     };
     [[nodiscard]] bool settle(Grade now, double time);
     [[nodiscard]] bool is_news(const Told& now, const RaceFuel& fuel) const;
     void after_safety_car(const Tick& tick, const RaceFuel& fuel, const Told& now, Lines& lines);
+    void release(const Tick& tick, const RaceFuel& fuel, Lines& lines);
 
     bool safety_car_ = false;
     std::int32_t stops_before_ = 0;   // when it came out: who has refuelled since has other fuel to think of
     std::optional<double> green_at_;  // until the driver knows what that means for the fuel
     Cooldown green_line_{35};
     Told offered_, told_;
+    Cooldown not_enough_{20};  // since it was so
     Grade grade_ = Grade::comfortable;
     double since_ = 0, judged_at_ = 0;
     Cooldown pause_{20};

@@ -427,6 +427,32 @@ TEST_F(FuelPlan, what_he_has_saved_so_far_is_no_reason_to_save_less) {
     EXPECT_NEAR(*fuel_stop_plan(tick).needed, 25.2, 0.01);
 }
 
+TEST_F(FuelPlan, who_has_saved_enough_may_push_again) {
+    const auto saves_until = [&](float litres) {
+        at_lap(15, litres);  // 18.9 l bring him to the end
+        Keys heard;
+        for (int i = 0; i < 5; ++i, wait(10)) std::ranges::copy(hear(analysis), std::back_inserter(heard));
+        return heard;
+    };
+    EXPECT_EQ(saves_until(21), Keys{}) << "nobody has told him to save";
+    EXPECT_EQ(drive(28), Keys{"fuel.marginal"});
+    tick.fuel_per_lap = 2.5F;
+    tick.fuel_saved_per_lap = 0.5F;
+    EXPECT_EQ(saves_until(18.8F), Keys{}) << "not quite";
+    tick.may_last_longer = true;
+    EXPECT_EQ(saves_until(21), Keys{}) << "it may take another lap";
+    tick.may_last_longer = false;
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    EXPECT_EQ(saves_until(21), Keys{}) << "nobody pushes there";
+    frame.session.safety_car_status = telemetry::safety_car::none;
+    ++tick.own_pits.stops;
+    wait(200);
+    EXPECT_EQ(saves_until(40), Keys{}) << "he has filled up";
+    --tick.own_pits.stops;
+    EXPECT_EQ(saves_until(21), Keys{"fuel.saved_enough"});
+    EXPECT_EQ(saves_until(21), Keys{}) << "he knows";
+}
+
 TEST_F(FuelPlan, who_has_been_told_to_save_has_time_to_do_it) {
     at_lap(15, 15);  // 0.65 l a lap are missing
     EXPECT_EQ(settle(), Keys{"fuel.critical_save"});
