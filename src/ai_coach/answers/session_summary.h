@@ -44,6 +44,7 @@ struct SessionSummary {
         enum class ToTheEnd : std::uint8_t { unknown, lasts, is_tight, needs_stop };
         ToTheEnd to_the_end = ToTheEnd::unknown;  // of the race
         float save_per_lap = 0;                   // l; 0: the game tells no litres, or it is the last lap
+        bool is_saving = false;                   // which he does already
         std::optional<float> to_add;              // l, at a stop
         bool takes_full_tank = false;             // ... and more would not go in
         std::optional<float> to_start_with;       // l, for the whole race; it has not begun, and he has less

@@ -131,10 +131,11 @@ std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
             return texts.translate(fuel.energy_ends_first ? "radio.strat.energy_cannot_finish"
                                                           : "radio.strat.fuel_cannot_finish");
         case is_tight:
-            return fuel.save_per_lap > noticeable
-                       ? texts.translate(fuel.energy_ends_first ? "fuel.energy_marginal" : "fuel.marginal",
-                                         {{"save", tenths(fuel.save_per_lap)}})
-                       : texts.translate("fuel.final_lap_tight");
+            if (!(fuel.save_per_lap > noticeable)) return texts.translate("fuel.final_lap_tight");
+            return texts.translate(fuel.is_saving           ? "fuel.keep_saving"
+                                   : fuel.energy_ends_first ? "fuel.energy_marginal"
+                                                            : "fuel.marginal",
+                                   {{"save", tenths(fuel.save_per_lap)}});
         case unknown: break;
     }
     return {};

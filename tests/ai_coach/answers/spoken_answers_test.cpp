@@ -112,6 +112,12 @@ TEST(SpokenAnswers, fuel_and_tyres) {
                        .energy_to_set = 62}),
               "40.0, energy for 3. radio.strat.energy_cannot_finish. pitwin.energy_to_set.");
     EXPECT_EQ(at_end(ToTheEnd::is_tight, 0.3F), "10.0 for 3. fuel.marginal.");
+    EXPECT_EQ(of_fuel({.litres = 10,
+                       .laps = 3.5F,
+                       .to_the_end = ToTheEnd::is_tight,
+                       .save_per_lap = 0.3F,
+                       .is_saving = true}),
+              "10.0 for 3. fuel.keep_saving.");
     EXPECT_EQ(of_fuel({.laps = 0.4F, .to_the_end = ToTheEnd::is_tight}), "fuel.final_lap_tight");
 
     const auto of_energy = [](const Summary::Fuel& tank) {
