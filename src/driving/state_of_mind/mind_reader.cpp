@@ -5,6 +5,7 @@
 #include "driving/analyses/steering/steering.h"
 #include "driving/analyses/technique/throttle.h"
 #include "driving/tick/analyses.h"
+#include "driving/tick/behind_car.h"
 
 #include <algorithm>
 #include <cmath>
@@ -31,6 +32,7 @@ void MindReader::observe(const Tick& tick) {
     is_coached_ = tick.is_coached;
     takes_it_easy_ = tick.takes_it_easy;
     has_keys_ = tick.brakes_by_key;
+    is_held_up_ = is_behind_slower_car(tick);
     was_easy_lap_ |= takes_it_easy_;
     has_seen_more_ = true;
 }
@@ -74,7 +76,8 @@ Signs MindReader::read_signs(double now, Analyses& analyses) const {
     const auto in_a_row = static_cast<float>(mistakes_.in_a_row(now));
     const double since_mistake = mistakes_.since_last(now).value_or(1e9);
     const int calm_laps = std::max(handling_.calm_laps(), analyses.get<Consistency>().even_laps);
-    const bool dawdles = calm_laps == 0 && calm > 0.8F;  // calm hands without the rhythm that goes with them
+    // Calm hands without the rhythm that goes with them
+    const bool dawdles = calm_laps == 0 && calm > 0.8F && !is_held_up_;
     return {.calm = calm,
             .overdriving = std::max({share(stabs_.count, 1.1F), share(fast_corrections_.count, 6.9F) * 5 / 6,
                                      share(in_a_row, 3)}),

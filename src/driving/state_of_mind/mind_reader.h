@@ -37,7 +37,7 @@ private:
     Lately stabs_, hesitations_, pumping_, fast_corrections_;
     StateOfMind mind_;
     std::uint32_t run_ = 0;
-    bool is_coached_ = false, takes_it_easy_ = false, has_keys_ = false;
+    bool is_coached_ = false, takes_it_easy_ = false, has_keys_ = false, is_held_up_ = false;
     bool was_easy_lap_ = false;   // he did on the way
     bool has_seen_more_ = false;  // since the last judgement; a game that is paused says nothing new
     std::optional<double> judged_at_;

@@ -118,11 +118,13 @@ TEST(StateOfMind, who_waits_with_the_throttle_on_every_straight_holds_back) {
     EXPECT_EQ(driver.mind(), MentalState::hesitant);
 }
 
-TEST(StateOfMind, who_takes_it_easy_does_not_hold_back) {
-    Driver driver;
-    driver.waits_on_throttle = driver.tick.takes_it_easy = true;
-    driver.drive(80);
-    EXPECT_EQ(driver.mind(), MentalState::calm);
+TEST(StateOfMind, who_takes_it_easy_or_is_held_up_does_not_hold_back) {
+    for (bool OwnCar::*const reason : {&OwnCar::takes_it_easy, &OwnCar::held_up}) {
+        Driver driver;
+        driver.waits_on_throttle = driver.tick.*reason = true;
+        driver.drive(80);
+        EXPECT_EQ(driver.mind(), MentalState::calm);
+    }
 }
 
 TEST(StateOfMind, a_key_is_always_hectic) {

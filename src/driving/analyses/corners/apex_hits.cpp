@@ -8,6 +8,7 @@
 #include "driving/analyses/kerbs/kerbs.h"
 #include "driving/reference/references.h"
 #include "driving/tick/analyses.h"
+#include "driving/tick/behind_car.h"
 #include "tracks/corner_position.h"
 
 #include <fmt/ranges.h>
@@ -64,6 +65,7 @@ void ApexHits::add_sample(Pass& pass, const Tick& tick, Analyses& all) {
     constexpr std::size_t most = 2000;  // a car may stand in a corner
     if (pass.samples.size() < most)
         pass.samples.push_back({tick.now, tick.frame.distance, tick.frame.speed, inside_of_line(tick)});
+    pass.was_held_up |= is_behind_slower_car(tick);
     const Kerbs& kerbs = all.get<Kerbs>();
     pass.knows_kerbs &= kerbs.is_watching(tick);
     if (const auto wheel = kerbs.wheel_on_kerb(); pass.knows_kerbs && wheel)
@@ -81,7 +83,7 @@ const ApexHits::Sample& ApexHits::slowest_near(float distance, const std::vector
 }
 
 void ApexHits::finish(const Pass& pass, const Tick& tick) {
-    if (pass.samples.size() < 5) return;
+    if (pass.samples.size() < 5 || pass.was_held_up) return;
     const auto& best_lap = tick.references.trace;
     const auto reference = best_lap ? reference_apex(*best_lap, pass.corner) : std::nullopt;
     const bool by_kerb = reference && !reference->is_clear;

@@ -26,7 +26,7 @@ private:
     struct Pass {
         names::CornerDefinition corner;
         std::vector<Sample> samples = {};
-        bool knows_kerbs = true, touched_kerb = false;
+        bool knows_kerbs = true, touched_kerb = false, was_held_up = false;
     };
     struct Verdict {
         std::uint8_t corner;

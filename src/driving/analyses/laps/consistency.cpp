@@ -125,8 +125,9 @@ void Consistency::judge(const Tick& tick, Lines& lines, Analyses& all) {
     // Not every game tells of its pits. Who stands at a stop stands longer than after a spin.
     const auto activity = lap.notes.activity.signals();
     const bool has_stopped = activity && activity->stationary_fraction > 0.05F;
+    const bool has_road_changed = std::exchange(surface_, tick.surface) != tick.surface;
     const bool is_disturbed = lap.driven.is_pit_lap() || has_stopped || lap.notes.was_neutralized
-                              || lap.notes.conditions.weather_turned;
+                              || lap.notes.conditions.weather_turned || has_road_changed;
     if (lap.driven.lap_time <= 0 || (!lap.notes.is_valid && !is_disturbed)) return;
     if (has_left_road && !is_disturbed) {  // that is no lack of rhythm, but no calm lap either
         even_laps = 0;

@@ -28,10 +28,11 @@ private:
     static std::vector<Lap> without_pace_of_runs(const std::vector<Lap>& laps);
 
     SpinWatch spin_;
-    bool has_left_road_ = false;                                  // ... or spun, on this lap
-    int run_ = 0;                                                 // a disturbed lap begins another
-    std::vector<Lap> laps_;                                       // of this session
-    std::array<Cooldown, 4> rest_{{{900}, {900}, {900}, {900}}};  // of the lap, and of the sectors
+    bool has_left_road_ = false;                                    // ... or spun, on this lap
+    coaching::TrackSurface surface_ = coaching::TrackSurface::dry;  // of the last lap
+    int run_ = 0;                                                   // a disturbed lap begins another
+    std::vector<Lap> laps_;                                         // of this session
+    std::array<Cooldown, 4> rest_{{{900}, {900}, {900}, {900}}};    // of the lap, and of the sectors
 };
 
 inline constexpr float even_laps_deviate = 1;  // percent, at most

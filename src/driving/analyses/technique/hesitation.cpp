@@ -1,6 +1,7 @@
 #include "driving/analyses/technique/hesitation.h"
 
 #include "driving/analyses/technique/throttle_history.h"
+#include "driving/tick/behind_car.h"
 
 #include <cmath>
 #include <utility>
@@ -8,7 +9,8 @@
 namespace driving {
 
 void Hesitation::watch(const Tick& tick) {
-    const bool has_reasons = tick.may_be_race() || tick.wet || tick.takes_it_easy;
+    const bool has_reasons =
+        tick.may_be_race() || tick.wet || tick.takes_it_easy || is_behind_slower_car(tick);
     if (has_reasons || (stretch_ && tick.now - stretch_->to > 1)) stretch_.reset();
     if (has_reasons) return;
     const telemetry::TelemetryData& frame = tick.frame;

@@ -61,6 +61,9 @@ TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
     EXPECT_EQ(drive(1.0F), Keys{"grip.high"});
     EXPECT_EQ(lines.waiting()[0].line.values[1].value, "67");
     wait(90);
+    tick.held_up = true;
+    EXPECT_EQ(drive(1.0F), Keys{}) << "the car ahead takes it no faster";
+    tick.held_up = false;
     frame.session.session_type.reset();
     EXPECT_EQ(drive(1.0F), Keys{}) << "in what may be a race, a car may have been in the way";
     EXPECT_EQ(drive(0.6F), Keys{}) << "the driver drove slowly there";

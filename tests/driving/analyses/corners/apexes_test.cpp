@@ -122,6 +122,9 @@ TEST_F(Apexes, that_are_all_hit_are_praised_once) {
     EXPECT_EQ(lap(100), "");
     EXPECT_EQ(lap(146), "apex_hit.summary_low");
     EXPECT_EQ(lap(100), "apex_hit.summary_high") << "again";
+    tick.held_up = true;
+    EXPECT_EQ(lap(146), "") << "so the car ahead takes them";
+    tick.held_up = false;
     frame.session.session_type.reset();
     EXPECT_EQ(lap(146), "") << "it may be a race";
 }

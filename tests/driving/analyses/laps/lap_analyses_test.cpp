@@ -86,6 +86,15 @@ TEST_F(LapAnalyses, neither_rain_nor_a_safety_car_makes_a_driver_uneven) {
     }
 }
 
+TEST_F(LapAnalyses, a_road_that_got_damp_makes_no_driver_uneven) {
+    Consistency consistency;
+    for (const auto surface : {coaching::TrackSurface::dry, coaching::TrackSurface::damp}) {
+        tick.surface = surface;
+        const double time = surface == coaching::TrackSurface::dry ? 90 : 96;
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(drive(consistency, {30, 30, time - 60 + 0.1 * i}), Keys{}) << i;
+    }
+}
+
 TEST_F(LapAnalyses, other_tires_make_no_driver_uneven) {
     Consistency consistency;
     const auto drive_run = [&](int laps, double time, double swing = 0.1) {

@@ -149,6 +149,9 @@ TEST_F(Accelerating, hesitates) {
     EXPECT_EQ(hesitate(1.5), Keys{"full_throttle_sooner moderate"});
     EXPECT_EQ(hesitate(2.5), Keys{"full_throttle_sooner severe"});
     EXPECT_EQ(hesitate(0.6), Keys{"full_throttle_sooner mild"});
+    tick.held_up = true;
+    EXPECT_EQ(hesitate(2.5), Keys{}) << "he would hit the car ahead";
+    tick.held_up = false;
     EXPECT_EQ(analysis.spells().hesitations, 3);
 
     const auto half_throttle_with = [&](auto foot_and_wheel) {
