@@ -3,6 +3,7 @@
 #include "ai_coach/models/catalogue.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "base/texts.h"
 #include "platform/http_client.h"
 #include "platform/read_file.h"
 #include "platform/temporary_file.h"
@@ -109,6 +110,16 @@ Result<> verify(const Download& download, const Received& received) {
     return {};
 }
 
+// Asked first: a large one takes an hour, and the driver's laps need room, too.
+Result<> check_room(const Download& download, const fs::path& folder) {
+    constexpr std::uint64_t for_laps = 200 << 20;
+    std::error_code unknown;
+    const std::uint64_t available = fs::space(folder, unknown).available;
+    if (unknown || (available >= for_laps && available - for_laps >= download.bytes)) return {};
+    log_error("{} takes {} MB, and {} MB are free", download.filename, download.bytes >> 20, available >> 20);
+    return fail_with(file_write, refusal("no_room"));
+}
+
 }
 
 Result<> download_model(const Download& download, const fs::path& destination,
@@ -119,6 +130,7 @@ Result<> download_model(const Download& download, const fs::path& destination,
     log_info("Downloading {} ({})", download.name, download.filename);
     log_info("Destination: {}", destination.string());
     TRY(create_folder(destination.parent_path()));
+    TRY(check_room(download, destination.parent_path()));
 
     auto file = platform::TemporaryFile::beside(destination);
     if (!file) return not_created("Failed to create temp file: {}", file.error().text);

@@ -210,6 +210,18 @@ TEST_F(Installing, a_canceled_download_ends_and_leaves_no_half_of_a_file) {
     EXPECT_TRUE(models().download_voice());
 }
 
+TEST_F(Installing, what_leaves_no_room_on_the_disk_is_not_even_begun) {
+    const std::uint64_t free_mb = fs::space(testing::TempDir()).available >> 20;
+    catalogue.language_1b.files[0].bytes = (free_mb - 50) << 20;
+    const auto refused = [&] { return models().download_language("1B").error().text; };
+    EXPECT_EQ(refused(), "GGUF download failed: There is not enough free space on the disk.");
+    catalogue.server = catalogue.hub;
+    catalogue.language_1b.size_mb = free_mb + 50;
+    installer.reset();
+    EXPECT_EQ(refused(), "GGUF download failed: There is not enough free space on the disk.");
+    EXPECT_THAT(asked(), IsEmpty());
+}
+
 TEST_F(Installing, the_archive_is_asked_when_the_first_repository_is_gone) {
     auto& repositories = catalogue.voice.repositories;
     repositories[1] = repositories[0];
