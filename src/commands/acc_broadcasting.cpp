@@ -1,5 +1,6 @@
 #include "commands/acc_broadcasting.h"
 
+#include "base/log.h"
 #include "commands/all.h"
 #include "platform/find_path.h"
 #include "platform/folders.h"
@@ -71,7 +72,11 @@ Result<BroadcastingSync> sync_acc_broadcasting(const std::filesystem::path& docu
     if (!file) return BroadcastingSync{.found = true, .is_readable = false, .file = path->string()};
     if (create && file->port == 0) {  // switched off, which is how the game may come
         file->port = ours.acc_broadcasting_port;
-        TRY(platform::replace_acc_json_text(*path, to_json(*file)));
+        // Windows may keep other programs out of his documents: then the page tells him what to change there.
+        if (const auto written = platform::replace_acc_json_text(*path, to_json(*file)); !written) {
+            log_warning("{} could not be changed: {}", path->string(), written.error().text);
+            file->port = 0;
+        }
     }
     const bool is_news =
         file->port != ours.acc_broadcasting_port || file->password != ours.acc_broadcasting_password;
