@@ -217,18 +217,21 @@ std::vector<Summary::Setup::Change> known_changes(const FactSources& from, const
                         from.texts);
 }
 
-Summary::Setup known_of_setup(const FactSources& from, const Stored& stored, bool is_in_box) {
+Summary::Setup known_of_setup(const FactSources& from, const Stored& stored,
+                              const telemetry::TelemetryData& frame) {
     constexpr std::size_t most_changes = 12;
     const auto plans = setups::get_planned_changes(*stored.reader.lock(), from.texts, most_changes,
                                                    from.settings()->setup_engineer.auto_apply_enabled);
-    std::vector<database::SetupPlanChange> waiting;
+    database::SetupPlan planned;
     for (const auto& plan : plans.value_or(std::vector<database::SetupPlan>()))
-        if (plan.car_name == stored.car.text && plan.track_name == stored.track.text
-            && plan.game == stored.game)
-            waiting = plan.awaiting;
-    Summary::Setup setup = setup_facts(*from.findings.get(), waiting, from.texts, in_imperial_units(from));
+        if (!frame.session.fixed_setup && plan.car_name == stored.car.text
+            && plan.track_name == stored.track.text && plan.game == stored.game)
+            planned = plan;
+    Summary::Setup setup = setup_facts(*from.findings.get(), planned, from.texts, in_imperial_units(from));
     setup.changes = known_changes(from, stored);
-    setup.lies_in_garage = is_in_box && from.setup_file && !from.setup_file->get()->empty();
+    setup.lies_in_garage = frame.is_in_pit && from.setup_file && !from.setup_file->get()->empty();
+    const names::Game* game = names::game_with_id(stored.game.value_or(""));
+    setup.sees_slides = !game || game->can.slides;
     return setup;
 }
 
@@ -328,8 +331,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
                   .trend = trend_text(driving::improvement_lately(history)),
                   .training = training_text(*from.coaching.training_plan.get())};
     TRY(add_laps(facts, stored, live, history));
-    if (question.kind == VoiceCommand::Kind::free_form)
-        facts.setup = known_of_setup(from, stored, frame->is_in_pit);
+    if (question.kind == VoiceCommand::Kind::free_form) facts.setup = known_of_setup(from, stored, *frame);
     add_facts_of_now(facts, live, from.texts);
     if (from.cold_pressures) facts.tyres->cold_pressures = from.cold_pressures(*frame);
     if (question.kind == VoiceCommand::Kind::corner)

@@ -71,6 +71,7 @@ struct SessionSummary {
         struct Finding {
             std::string text;
             Balance balance = Balance::neither;
+            bool is_advice = true;  // else he only hears of it when he asks about this balance
         };
         struct Change {
             std::string lever, text, why;  // "rear wing", "rear wing plus 1"
@@ -81,6 +82,7 @@ struct SessionSummary {
         std::vector<Change> changes;    // that files have made, the newest first
         std::string next_file;          // what it will change: "front anti-roll bar minus 1"
         bool lies_in_garage = false;    // he can load a file of this session
+        bool sees_slides = true;        // the game tells them
     };
     // To the end of the session
     struct ToGo {

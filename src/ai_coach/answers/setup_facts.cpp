@@ -12,36 +12,68 @@ namespace {
 using Setup = SessionSummary::Setup;
 
 // By what would cure it
-Setup::Balance balance_of(const setups::SetupIssue& issue) {
-    using About = database::SetupIssueKindRow::About;
-    const auto* kind = database::setup_issue_kind(name_of(issue.kind));
-    const int shift =
-        kind && kind->about == About::slides && issue.action ? issue.action->balance_shift_sign() : 0;
+Setup::Balance balance_of(const std::optional<setups::SetupAction>& action, bool is_against_slides) {
+    const int shift = action && is_against_slides ? action->balance_shift_sign() : 0;
     return shift > 0   ? Setup::Balance::understeer
            : shift < 0 ? Setup::Balance::oversteer
                        : Setup::Balance::neither;
 }
+Setup::Balance balance_of(const setups::SetupIssue& issue) {
+    using enum setups::SetupIssueKind;  // everywhere, which takes more than one lever
+    return issue.kind == understeer  ? Setup::Balance::understeer
+           : issue.kind == oversteer ? Setup::Balance::oversteer
+                                     : balance_of(issue.action, issue.is_about_slides());
+}
+
+std::optional<setups::SetupAction> action_of(const database::SetupPlanChange& change) {
+    return setups::setup_action_from_json(to_json(change));
+}
 
 }
 
-Setup setup_facts(const std::optional<setups::Findings>& found,
-                  std::span<const database::SetupPlanChange> waiting, const Texts& texts, bool imperial) {
+Setup setup_facts(const std::optional<setups::Findings>& found, const database::SetupPlan& planned,
+                  const Texts& texts, bool imperial) {
     std::vector<setups::SetupAction> next;
-    for (const database::SetupPlanChange& change : waiting)
-        if (const auto action = setups::setup_action_from_json(to_json(change));
+    for (const database::SetupPlanChange& change : planned.awaiting)
+        if (const auto action = action_of(change);
             action && !is_in_car_lever(action->parameter) && change.confidence >= setups::required_confidence)
             next.push_back(*action);
     Setup setup{.next_file = setups::spoken_steps(next, texts)};
-    auto issues = found ? found->issues : setups::IssueList();
-    std::ranges::stable_sort(issues, std::greater(), &setups::SetupIssue::severity);
-    for (const setups::SetupIssue& issue : issues) {
+    const auto add = [&](const std::string& description, const std::string& advice, Setup::Balance balance,
+                         bool is_advice = true) {
+        std::string text = imperial ? database::advice_in_imperial_units(texts, description) : description;
+        append_sentence(text, advice);
+        if (!std::ranges::count(setup.findings, text, &Setup::Finding::text))
+            setup.findings.push_back({std::move(text), balance, is_advice});
+    };
+    const auto is_among = [](const setups::IssueList& issues, const setups::SetupIssue& issue) {
+        return std::ranges::count(issues, issue.kind, &setups::SetupIssue::kind) > 0;
+    };
+    setups::Findings seen = found.value_or(setups::Findings());
+    const auto& [for_garage, without_lever] = seen.of_run;
+    std::ranges::stable_sort(seen.issues, std::greater(), &setups::SetupIssue::severity);
+    for (const setups::SetupIssue& issue : seen.issues) {
         const bool is_in_next_file = std::ranges::any_of(
             next, [&](const setups::SetupAction& action) { return issue.moves(action.parameter); });
-        std::string text =
-            imperial ? database::advice_in_imperial_units(texts, issue.description) : issue.description;
-        if (!is_in_next_file) append_sentence(text, issue.recommendation);
-        setup.findings.push_back({std::move(text), balance_of(issue)});
+        if (!is_among(without_lever, issue))
+            add(issue.description, is_in_next_file ? "" : issue.recommendation, balance_of(issue));
     }
+    const bool makes_changes_himself = planned.mode == "advisory";  // else a file may have made it by now
+    for (const setups::SetupIssue& issue : for_garage)
+        if (!is_among(seen.issues, issue))
+            add(issue.description, makes_changes_himself ? issue.recommendation : "", balance_of(issue),
+                makes_changes_himself);
+    for (const setups::SetupIssue& issue : without_lever)
+        add(issue.description,
+            issue.action ? texts.translate("voice.no_lever_for_it",
+                                           {{"lever", setups::spoken_lever(texts, issue.action->parameter)}})
+                         : "",
+            balance_of(issue), false);
+    // Of earlier runs and evenings: he may have changed it since, and only says himself that it still shows.
+    if (makes_changes_himself)
+        for (const database::SetupPlanChange& change : planned.changes)
+            add(change.description, change.recommendation,
+                balance_of(action_of(change), change.is_against_slides), !found);
     return setup;
 }
 

@@ -7,10 +7,10 @@
 
 namespace ai_coach {
 
-// `waiting`: for the next setup file
+// `planned`: for this car and track; empty where he can change no setup
 [[nodiscard]] SessionSummary::Setup setup_facts(const std::optional<setups::Findings>& found,
-                                                std::span<const database::SetupPlanChange> waiting,
-                                                const Texts& texts, bool imperial);
+                                                const database::SetupPlan& planned, const Texts& texts,
+                                                bool imperial);
 
 // That setup files have made on this car and track. `all`: the newest first
 [[nodiscard]] std::vector<SessionSummary::Setup::Change> changes_made(

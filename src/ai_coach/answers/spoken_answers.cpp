@@ -259,10 +259,12 @@ std::optional<std::string> stop_answer(const Summary& session, const Texts& text
 
 std::string setup_answer(const Summary::Setup& setup, Summary::Setup::Balance asked, const Texts& texts) {
     const bool is_general = asked == Summary::Setup::Balance::neither;
-    const auto finding = std::ranges::find_if(
-        setup.findings, [&](const auto& each) { return is_general || each.balance == asked; });
+    const auto finding = std::ranges::find_if(setup.findings, [&](const auto& each) {
+        return is_general ? each.is_advice : each.balance == asked;
+    });
     const bool is_found = finding != setup.findings.end();
-    if (!is_found && !is_general) return texts.translate("voice.no_slides_yet");
+    if (!is_found && !is_general)
+        return texts.translate(setup.sees_slides ? "voice.no_slides_yet" : "voice.not_told");
     if (!is_found && setup.next_file.empty())
         return texts.translate(setup.lies_in_garage ? "session.setup_ready_pits" : "voice.no_setup_finding");
     return sentences({is_found ? finding->text : "",

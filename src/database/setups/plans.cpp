@@ -44,8 +44,12 @@ constexpr auto description(Of<PendingIssue>) {
 }
 
 SetupPlanChange change_of(const PendingIssue& issue, const StoredAction& action) {
-    return {issue.area,           action.parameter, action.direction, action.amount,    issue.description,
-            issue.recommendation, issue.confidence, issue.category,   issue.skip_reason};
+    const SetupIssueKindRow* kind = setup_issue_kind(issue.type);
+    SetupPlanChange change{issue.area,       action.parameter,  action.direction,
+                           action.amount,    issue.description, issue.recommendation,
+                           issue.confidence, issue.category,    issue.skip_reason};
+    change.is_against_slides = kind && kind->about == SetupIssueKindRow::About::slides;
+    return change;
 }
 
 // Of one car on one track.

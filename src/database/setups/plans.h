@@ -18,6 +18,7 @@ struct SetupPlanChange {
     std::optional<float> before = {}, after = {};
     std::string unit = {};  // as in `display_unit` of an applied change
     std::uint8_t decimals = 0;
+    bool is_against_slides = false;  // not told to the pages
 };
 constexpr auto description(Of<SetupPlanChange>) {
     using R = SetupPlanChange;

@@ -74,13 +74,16 @@ bool can_adjust(const rules::Car& car, SetupParameter parameter) {
            && (!car.fixed_setup || is_in_car_lever(parameter));
 }
 
-void drop_fixed_levers(IssueList& issues, const rules::Car& car) {
+IssueList drop_fixed_levers(IssueList& issues, const rules::Car& car) {
+    IssueList dropped;
     std::erase_if(issues, [&](const SetupIssue& issue) {
         if (!issue.action || can_adjust(car, issue.action->parameter)) return false;
+        dropped.push_back(issue);
         setup_log.info("[SETUP] dropped {} - {} is not adjustable on {}", issue.affected_area,
                        lever(issue.action->parameter).spoken, car.name);
         return true;
     });
+    return dropped;
 }
 
 void drop_what_its_lever_does_not_cure(IssueList& issues, const rules::Car& car) {
@@ -133,8 +136,8 @@ void collapse_duplicate_arb_recommendations(IssueList& issues) {
     }
 }
 
-void filter_issues(IssueList& issues, const rules::Window& window) {
-    drop_fixed_levers(issues, window.car);
+IssueList filter_issues(IssueList& issues, const rules::Window& window) {
+    IssueList without_lever = drop_fixed_levers(issues, window.car);
     drop_what_its_lever_does_not_cure(issues, window.car);
     for (const SetupParameter parameter : {BrakeBias, BrakeDuctFront, BrakeDuctRear})
         resolve_direction_conflict(issues, parameter);
@@ -145,6 +148,7 @@ void filter_issues(IssueList& issues, const rules::Window& window) {
     for (const SetupParameter parameter : {RearWing, WheelRateRear})
         resolve_direction_conflict(issues, parameter);
     stamp_wet_evidence(issues, window.compound_class);
+    return without_lever;
 }
 
 }

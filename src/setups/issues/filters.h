@@ -11,7 +11,7 @@ void drop_bottoming_cured_by_softer_springs(IssueList& issues);
 void resolve_direction_conflict(IssueList& issues, SetupParameter parameter);
 void collapse_duplicate_arb_recommendations(IssueList& issues);
 
-// All that is done to the whole list of a pass.
-void filter_issues(IssueList& issues, const rules::Window& window);
+// All that is done to the whole list of a pass. Returns those whose lever cannot be moved: true all the same.
+IssueList filter_issues(IssueList& issues, const rules::Window& window);
 
 }

@@ -1,6 +1,7 @@
 #include "setups/issues/issue_aggregator.h"
 
 #include "setups/issues/filters.h"
+#include "setups/pipeline/applied_change.h"
 
 namespace setups {
 
@@ -31,8 +32,24 @@ std::optional<Findings> IssueAggregator::analyse(Instant now, const rules::Stint
     const rules::Window window = window_on(samples_.metrics());
     IssueList issues = run_rules(window, std::exchange(has_new_samples_, false), now);
     issues += rules::wing_trim(window, stint);
-    filter_issues(issues, window);
-    return Findings{std::move(issues), window, laps_.samples_per_lap};
+    remember_for_run(issues, filter_issues(issues, window));
+    return Findings{std::move(issues), window, laps_.samples_per_lap, of_run_};
+}
+
+void IssueAggregator::remember_for_run(const IssueList& issues, const IssueList& without_lever) {
+    auto& [for_garage, unchangeable] = of_run_;
+    const auto add = [&](IssueList& to, const SetupIssue& issue) {
+        for (IssueList* list : {&for_garage, &unchangeable})
+            std::erase_if(*list, [&](const SetupIssue& older) {
+                return older.kind == issue.kind && older.affected_area == issue.affected_area;
+            });
+        to.insert(to.begin(), issue);
+    };
+    for (const SetupIssue& issue : without_lever)
+        if (issue.is_about_slides()) add(unchangeable, issue);
+    for (const SetupIssue& issue : issues)
+        if (issue.action ? is_garage_lever(issue.action->parameter) : issue.is_about_slides())
+            add(car.fixed_setup ? unchangeable : for_garage, issue);
 }
 
 Findings IssueAggregator::analyse_history(const SetupMetrics& metrics, std::optional<float> samples_per_lap) {
@@ -92,6 +109,7 @@ void IssueAggregator::remember_lap() {
 void IssueAggregator::new_session() {
     setup_log.info("[SETUP] CVX-5104: session change, cleared the lap stamps and pressure cooldowns");
     samples_ = {};  // what was wrong in the last minute may be mended by now
+    of_run_ = {};
     laps_.aids_lose_lap();
     pressures.new_session();
     brake_heat_.new_session();
@@ -99,6 +117,7 @@ void IssueAggregator::new_session() {
 
 void IssueAggregator::new_run() {
     samples_ = {};
+    of_run_ = {};
     laps_.tire_temps = {};
     pressures.new_tyres();
 }

@@ -31,6 +31,7 @@ private:
     [[nodiscard]] rules::Window window_on(const SetupMetrics& metrics);
     [[nodiscard]] IssueList run_rules(const rules::Window& window, bool has_new_samples, Instant now);
     void remember_lap();
+    void remember_for_run(const IssueList& issues, const IssueList& without_lever);
 
     const Texts* texts_;
     SampleWindow samples_;
@@ -38,6 +39,7 @@ private:
     std::uint32_t samples_of_lap_ = 0;
     bool was_at_pace_ = true;  // all along the lap
     rules::Laps laps_;
+    Findings::OfRun of_run_;
     rules::LockupRule lockups_;
     rules::BrakeHeatRule brake_heat_;
     rules::LogPaces log_;

@@ -1,6 +1,7 @@
 #include "setups/issues/setup_issue.h"
 
 #include "base/record/json.h"
+#include "base/row_for.h"
 #include "base/text.h"
 #include "database/setups/issues.h"
 #include "setups/log_target.h"
@@ -28,6 +29,10 @@ std::optional<std::string> evidence_json(const SetupIssue& issue) {
 std::optional<float> SetupIssue::figure(std::string_view key) const {
     const auto found = std::ranges::find(evidence, key, &Figure::key);
     return found == evidence.end() ? std::nullopt : std::optional(found->value);
+}
+
+bool SetupIssue::is_about_slides() const {
+    return row_for(database::setup_issue_kinds, kind).about == database::SetupIssueKindRow::About::slides;
 }
 
 std::string in_capitalised_words(std::string_view name) {

@@ -39,6 +39,7 @@ struct SetupIssue {
     [[nodiscard]] bool moves(SetupParameter parameter) const {
         return action && action->parameter == parameter;
     }
+    [[nodiscard]] bool is_about_slides() const;
 };
 
 // "brake_balance" is "BrakeBalance".

@@ -138,6 +138,7 @@ TEST_F(SessionFacts, until_a_habit_shows_the_focus_is_the_last_session_s) {
 
 TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows) {
     using namespace setups;
+    game = names::GameKind::ACC;
     drive(1);
     const auto ask = [&](const char* words) {
         const VoiceCommand question{.kind = free_form, .words = words};
@@ -173,6 +174,46 @@ TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows
               "minus 1.");
     EXPECT_EQ(ask("Why is it so loose?"), "I don't see that in your data yet. Give me a few more laps.");
     EXPECT_THAT(facts({.kind = free_form})->vehicle_dynamics, HasSubstr("The front brakes overheat."));
+}
+
+TEST_F(SessionFacts, slides_that_were_seen_are_not_denied) {
+    using namespace setups;
+    game = names::GameKind::ACC;
+    drive(1);
+    const auto ask = [&](const char* words) {
+        const VoiceCommand question{.kind = free_form, .words = words};
+        return answer_on_topic(question, facts(question), texts).value();
+    };
+    const std::string nothing = "I haven't found anything to change on the setup yet.",
+                      advice = "The front pushes wide in slow corners. Soften the front bar.";
+    const SetupIssue push{.kind = SetupIssueKind::low_speed_understeer,
+                          .description = "The front pushes wide in slow corners.",
+                          .recommendation = "Soften the front bar.",
+                          .action = decrease(SetupParameter::FrontArb)},
+        everywhere{.kind = SetupIssueKind::oversteer, .description = "The rear slides everywhere."};
+
+    findings.set(Findings{.issues = {everywhere}, .of_run = {.without_lever = {push, everywhere}}});
+    EXPECT_EQ(ask("Why does it understeer?"),
+              "The front pushes wide in slow corners. What would help can't be changed here: front anti-roll "
+              "bar.");
+    EXPECT_EQ(ask("Why is it so loose?"), "The rear slides everywhere.");
+    EXPECT_EQ(ask("What about my setup?"), nothing);
+
+    findings.set(Findings{.of_run = {.for_garage = {push}}});
+    EXPECT_EQ(ask("Why does it understeer?"), "The front pushes wide in slow corners.") << "a file has it";
+    ASSERT_TRUE(
+        insert_setup_issue(*store.lock(), build_setup_issue_row(push, rows.session.get().value(), 1)));
+    for (const bool has_driven_today : {true, false}) {
+        if (!has_driven_today) findings.set(std::nullopt);
+        EXPECT_EQ(ask("Why does it understeer?"), advice) << "no file will come";
+        EXPECT_EQ(ask("What about my setup?"), advice);
+    }
+    frame.session.fixed_setup = true;
+    EXPECT_EQ(ask("What about my setup?"), nothing);
+
+    EXPECT_EQ(ask("Why is it so loose?"), "I don't see that in your data yet. Give me a few more laps.");
+    reader.lock()->set_active_game("iracing");
+    EXPECT_EQ(ask("Why is it so loose?"), "This game doesn't tell me that.");
 }
 
 TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {

@@ -300,6 +300,33 @@ TEST_F(Rules, a_new_session_does_not_find_what_was_wrong_in_the_one_before) {
     EXPECT_THAT(d.pass(), IsEmpty());
 }
 
+TEST(Findings, what_the_last_minute_does_not_show_is_known_until_the_next_run) {
+    for (const bool is_fixed : {false, true}) {
+        D d{english()};
+        d.car.fixed_setup = is_fixed;
+        d.changes.emplace_back([&d] {
+            for (const Event event :
+                 {understeer, slow_understeer, unaided_understeer, unaided_slow_understeer})
+                d.sample.events[event] += d.taken <= 100 && d.taken % 10 == 0 ? 1 : 0;
+        });
+        const auto kinds_of_run = [&] {
+            const Findings found = d.aggregator.analyse(d.now).value();
+            const auto& [for_garage, without_lever] = found.of_run;
+            EXPECT_THAT(is_fixed ? for_garage : without_lever, IsEmpty());
+            return in_short(is_fixed ? without_lever : for_garage);
+        };
+        const auto pushes = testing::Contains("low_speed_understeer high 75 FrontArb-1");
+        d.drive(101);
+        EXPECT_THAT(kinds_of_run(), pushes);
+        d.drive(60);
+        EXPECT_THAT(d.pass(), IsEmpty());
+        EXPECT_THAT(kinds_of_run(), pushes);
+        d.aggregator.new_run();
+        d.drive(60);
+        EXPECT_THAT(kinds_of_run(), IsEmpty()) << "he may have changed the car";
+    }
+}
+
 TEST_F(Rules, laps_are_counted_on_when_a_new_session_begins_at_one) {
     d.drive(500);
     d.aggregator.new_session();
