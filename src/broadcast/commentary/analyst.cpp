@@ -42,9 +42,9 @@ struct Recollection {
         return {};
     }
     std::optional<Phrase> operator()(const FastestLap& lap) const {
-        const auto& holder = memory.fastest_lap;
-        if (!holder || holder->car.car == lap.car || holder->at >= job.event_time) return {};
-        return phrase("fastest_replaced_reply", {{"previous", on_air(holder->car)}});
+        if (!lap.beaten || lap.beaten->car == lap.car) return {};
+        return phrase("fastest_replaced_reply",
+                      {{"previous", on_air(CarRef{lap.beaten->car, lap.beaten->driver})}});
     }
     std::optional<Phrase> operator()(const PitExit& exit) const {
         if (exit.penalty) return {};

@@ -11,14 +11,9 @@ struct BoothMemory {
         std::uint16_t car = 0, position = 0;
         EventTime at = 0;
     };
-    struct FastestLapHolder {
-        CarRef car;
-        EventTime at = 0;
-    };
 
     LinePicker picker;
     std::optional<Prediction> prediction = {};
-    std::optional<FastestLapHolder> fastest_lap = {};
     std::optional<EventTime> last_analyst_turn = {}, agreed_at = {};
     std::uint8_t turns_without_follow_up = 0;
 };

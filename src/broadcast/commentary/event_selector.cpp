@@ -378,11 +378,10 @@ void EventSelector::accident(Tick& tick, const Report& report) {
 }
 
 void EventSelector::fastest_lap(Tick& tick, const Report& report) {
-    if (!session_.fastest_lap || report.time() >= session_.fastest_lap->first) {
-        const overlays::Car* car = find_car(tick.facts.field, report.car);
-        session_.fastest_lap = {report.time(),
-                                car ? car_entry(*car) : CarEntry{"", report.driver, report.car}};
-    }
+    const overlays::Car* car = find_car(tick.facts.field, report.car);
+    const CarEntry holder = car ? car_entry(*car) : CarEntry{"", report.driver, report.car};
+    if (!session_.fastest_lap || report.time() >= session_.fastest_lap->first)
+        session_.fastest_lap = {report.time(), holder};
     const auto lap_ms = report.event.lap_time_ms;
     // It would come at the same moment as the flag, and the result tells it.
     if (session_.last_lap_called) return;
@@ -397,7 +396,9 @@ void EventSelector::fastest_lap(Tick& tick, const Report& report) {
         session_.fastest_lap_time = lap_time;
         if (sounds_like_last) lap_time = driving::exact_lap_time(*lap_ms);
     }
-    tick.add(FastestLap{report.driver, std::move(lap_time), report.car}, report.time(), of_the_moment);
+    tick.add(FastestLap{report.driver, std::move(lap_time), report.car,
+                        std::exchange(session_.fastest_since_first_lap, holder)},
+             report.time(), of_the_moment);
 }
 
 void EventSelector::overtake(Tick& tick, const Report& report) {

@@ -99,6 +99,7 @@ private:
         std::map<std::uint16_t, CarMemory> cars;
         std::optional<std::map<std::uint16_t, PenaltyCode>> penalties;  // the stewards', as last seen
         std::optional<std::pair<EventTime, CarEntry>> fastest_lap;
+        std::optional<CarEntry> fastest_since_first_lap;
         std::optional<std::string> fastest_lap_time;                             // to a tenth
         std::map<std::pair<std::int32_t, std::int32_t>, std::string> best_laps;  // drivers, by car and ms
         std::vector<CarEntry> stopped;                                           // on the track, at some time

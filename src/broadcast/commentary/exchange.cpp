@@ -185,9 +185,6 @@ void Exchange::remember(const BoothItem& item) {
         finisher_called(finisher->car, finisher->position);
     if (const auto* order = std::get_if<FinishingOrder>(&job->what); order && order->at_the_line)
         for (const GridEntry& finisher : order->finishers) finisher_called(finisher.car, finisher.position);
-    if (const auto* lap = std::get_if<FastestLap>(&job->what))
-        if (!memory.fastest_lap || memory.fastest_lap->at < job->event_time)
-            memory.fastest_lap = {{lap->car, lap->driver}, job->event_time};
 }
 
 }

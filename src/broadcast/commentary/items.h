@@ -82,6 +82,7 @@ struct FastestLap {
     std::string driver;
     std::optional<std::string> lap_time;
     std::uint16_t car = 0;
+    std::optional<CarEntry> beaten = {};  // who was the fastest until then, whether it was called or not
 };
 struct PitEntry {
     std::string driver;

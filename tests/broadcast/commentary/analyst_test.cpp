@@ -73,15 +73,13 @@ TEST_F(Analyst, remembers_where_a_driver_came_from) {
 }
 
 TEST_F(Analyst, says_who_has_lost_the_fastest_lap) {
-    const auto lap = [](std::int32_t car) {
-        return job(FastestLap{driver_of(car), {}, static_cast<std::uint16_t>(car)}, 9000);
+    const auto lap = [](std::optional<CarEntry> beaten) {
+        return job(FastestLap{driver_of(1), {}, 1, std::move(beaten)}, 9000);
     };
-    EXPECT_TRUE(answer(lap(1)).starts_with("fastest_lap_reply"));
-    memory.fastest_lap = {{0, driver_of(0)}, 8999};
-    EXPECT_EQ(answer(lap(1)), "fastest_replaced_reply: And that takes the fastest lap away from DriverA.");
-    EXPECT_TRUE(answer(lap(0)).starts_with("fastest_lap_reply"));
-    memory.fastest_lap->at = 9000;
-    EXPECT_TRUE(answer(lap(1)).starts_with("fastest_lap_reply"));
+    EXPECT_TRUE(answer(lap({})).starts_with("fastest_lap_reply"));
+    EXPECT_EQ(answer(lap(CarEntry{"", driver_of(0), 0})),
+              "fastest_replaced_reply: And that takes the fastest lap away from DriverA.");
+    EXPECT_TRUE(answer(lap(CarEntry{"", driver_of(1), 1})).starts_with("fastest_lap_reply")) << "his own";
 }
 
 TEST_F(Analyst, compares_the_places_before_and_after_a_stop) {

@@ -395,8 +395,8 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
           "winner_comeback_reply");
     memory.prediction = {{driver_of(4), 4, 3, 0}};
     check(answer(at(31'000, Overtake{driver_of(4), {}, 4, 3, 2}), race), "prediction_reply");
-    memory.fastest_lap = {{4, driver_of(4)}, 0};
-    check(answer(at(31'000, FastestLap{"Ann", {}, 0}), race), "fastest_replaced_reply");
+    check(answer(at(31'000, FastestLap{"Ann", {}, 0, CarEntry{"", driver_of(4), 4}}), race),
+          "fastest_replaced_reply");
     check(follow_up_lines(at(31'000, TrackCut{driver_of(0), 0}), race, names), "follow_up_clear");
     check(follow_up_lines(at(31'000, TrackCut{driver_of(2), 2}), race, names), "follow_up_position");
     check(follow_up_lines(at(31'000, FormationLap{}), race, names), "follow_up");

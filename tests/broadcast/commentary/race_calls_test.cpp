@@ -765,6 +765,7 @@ TEST_F(Calls, the_fastest_lap_from_the_second_one_on) {
 }
 
 TEST_F(Calls, who_is_faster_still_a_moment_later) {
+    banter = settings::BanterLevel::high;
     race.frame.session.session_type = telemetry::session_type::qualifying;
     start_race();
     run_until(150);
@@ -777,6 +778,8 @@ TEST_F(Calls, who_is_faster_still_a_moment_later) {
     run_until(180);
     ASSERT_EQ(count("fastest_lap"), 1) << "the last name that the viewers hear is that of the fastest";
     EXPECT_THAT(said.front().text, HasSubstr(driver_of(2)));
+    ASSERT_GT(said.size(), 1);
+    EXPECT_THAT(said[1].text, HasSubstr(driver_of(1))) << "he has lost it, though nobody had called his lap";
 }
 
 TEST_F(Calls, a_faster_lap_never_with_the_time_that_it_has_beaten) {
