@@ -216,6 +216,14 @@ TrackIdentity resolve_track_alias(std::string_view name, std::optional<std::stri
     return {.key = std::move(lowered), .display_name = display_name_of_unknown(name)};
 }
 
+std::optional<float> lap_length_of_key(std::string_view key, std::optional<std::string_view> layout) {
+    const auto whole = std::ranges::find(whole_names, key, &WholeName::key);
+    if (whole != whole_names.end()) return whole->length_m;
+    const auto names = track_display_names();
+    const auto name = names.find(key);
+    return resolve_track_alias(name != names.end() ? name->second : key, layout.value_or(key)).known_length();
+}
+
 std::map<std::string_view, std::string_view> track_display_names() {
     std::map<std::string_view, std::string_view> names;
     for (const WholeName& track : whole_names) names.emplace(track.key, track.display_name);

@@ -25,6 +25,10 @@ struct TrackIdentity {
 [[nodiscard]] TrackIdentity resolve_track_alias(std::string_view name,
                                                 std::optional<std::string_view> layout = {});
 
+// Of a track whose name is not at hand any more, only the key and the layout that its rows are stored under.
+[[nodiscard]] std::optional<float> lap_length_of_key(std::string_view key,
+                                                     std::optional<std::string_view> layout);
+
 // How each known key is written for people: "cota" is the "Circuit of the Americas".
 [[nodiscard]] std::map<std::string_view, std::string_view> track_display_names();
 

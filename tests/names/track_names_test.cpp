@@ -52,11 +52,17 @@ TEST(TrackIdentity, finds_the_circuit_behind_a_name) {
         {"Mugello", "GP", "mugello", 5245},
     };
     for (const Case& c : cases) {
-        const auto track =
-            resolve_track_alias(c.name, c.layout ? std::optional<std::string_view>(c.layout) : std::nullopt);
+        const auto layout = c.layout ? std::optional<std::string_view>(c.layout) : std::nullopt;
+        const auto track = resolve_track_alias(c.name, layout);
         EXPECT_EQ(track.key, c.key) << c.name;
         EXPECT_EQ(track.known_length(), c.length) << c.name;
+        if (!layout && track.key == "nurburgring_24h") continue;  // the name alone has told the variant
+        EXPECT_EQ(lap_length_of_key(track.key, layout), c.length) << c.name;
     }
+    EXPECT_EQ(lap_length_of_key("nurburgring_24h", {}), 25378) << "as its name says";
+    EXPECT_EQ(lap_length_of_key("le_mans", {}), 13626);
+    EXPECT_EQ(lap_length_of_key("abu_dhabi", {}), 5281);
+    EXPECT_EQ(lap_length_of_key("my backyard", {}), std::nullopt);
 }
 
 TEST(TrackIdentity, an_unknown_track_keeps_its_name_and_has_no_length) {

@@ -3,6 +3,7 @@
 #include "base/record/json.h"
 #include "base/text.h"
 #include "database/driving/car_models.h"
+#include "names/track_identity.h"
 
 #include <algorithm>
 #include <functional>
@@ -147,18 +148,18 @@ void prefer_layout(Rows& rows, const HistoryOf& of) {
 }
 
 struct FuelRow {
-    std::string condition_key;
+    std::string condition_key, track;
     std::optional<std::string> track_layout;
     double litres_per_lap = 0;
     std::uint32_t samples = 0;
 };
 constexpr auto description(Of<FuelRow>) {
     using R = FuelRow;
-    return record("FuelRow", field<&R::condition_key>(), field<&R::track_layout>(),
+    return record("FuelRow", field<&R::condition_key>(), field<&R::track>(), field<&R::track_layout>(),
                   field<&R::litres_per_lap>(), field<&R::samples>());
 }
 constexpr std::string_view select_fuel =
-    "SELECT condition_key, track_layout, avg_fuel_per_lap, fuel_consumption_samples";
+    "SELECT condition_key, track, track_layout, avg_fuel_per_lap, fuel_consumption_samples";
 
 // `whose` is for the log: "car/track".
 std::optional<HistoricalFuel> pooled(std::vector<FuelRow> rows, std::optional<std::string_view> weather,
@@ -271,11 +272,17 @@ Result<std::optional<HistoricalFuel>> get_historical_fuel(Database& db, const Hi
 }
 
 Result<std::optional<HistoricalFuel>> get_historical_fuel_any_track(Database& db, const CarName& car,
+                                                                    float lap_length_m,
                                                                     std::optional<std::string_view> weather) {
     const std::string key = car.display_name_of_key();
     auto rows = TRY(db.rows<FuelRow>({select_fuel, "FROM setup_telemetry_history WHERE car", in_list_1,
                                       "AND (game IS NULL OR game = ?2) AND fuel_consumption_samples > 0"},
                                      TRY(display_names_of_car(db, car)), db.last_game()));
+    std::erase_if(rows, [&](FuelRow& row) {
+        const auto driven_m = names::lap_length_of_key(row.track, row.track_layout);
+        if (driven_m) row.litres_per_lap *= lap_length_m / *driven_m;
+        return !driven_m;
+    });
     return pooled(std::move(rows), weather, key + "/any track");
 }
 

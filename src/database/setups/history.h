@@ -125,7 +125,9 @@ struct HistoricalFuel {
 // Of this weather ("dry", "wet") where it has been driven, else of the other.
 Result<std::optional<HistoricalFuel>> get_historical_fuel(Database& db, const HistoryOf& of,
                                                           std::optional<std::string_view> weather);
+// What a lap of this length would take, by all tracks whose length is known.
 Result<std::optional<HistoricalFuel>> get_historical_fuel_any_track(Database& db, const CarName& car,
+                                                                    float lap_length_m,
                                                                     std::optional<std::string_view> weather);
 
 }

@@ -51,7 +51,10 @@ void read_consumption(References& references, const ReferencesFor& driven, Datab
                       .value_or(std::nullopt);
     const bool is_of_this_track = stored && stored->samples >= 2;
     if (!is_of_this_track)
-        stored = get_historical_fuel_any_track(db, {driven.car}, weather).value_or(std::nullopt);
+        stored = driven.lap_length_m
+                     ? get_historical_fuel_any_track(db, {driven.car}, *driven.lap_length_m, weather)
+                           .value_or(std::nullopt)
+                     : std::nullopt;
     if (!stored || (!is_of_this_track && stored->samples < 3)) return;
     if (!references.consumption)
         log_info("[FUEL] Historical consumption for {}/{}: {:.2f} L/lap ({} samples, source: {})", driven.car,

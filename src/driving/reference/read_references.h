@@ -9,6 +9,7 @@ struct ReferencesFor {
     std::int32_t lap = 0;
     std::string track;  // key
     std::optional<std::string> layout;
+    std::optional<float> lap_length_m;
     std::string car;
     std::optional<std::uint8_t> session_type;
     bool wet = false;

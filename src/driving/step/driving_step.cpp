@@ -84,6 +84,7 @@ void load_references(DrivingState& state, const Tick& tick) {
                                .lap = tick.frame.lap_number,
                                .track = tick.track.key,
                                .layout = tick.frame.track_layout,
+                               .lap_length_m = tick.track.known_length(),
                                .car = tick.frame.car,
                                .session_type = tick.frame.session.session_type,
                                .wet = tick.wet,

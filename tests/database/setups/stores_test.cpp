@@ -159,7 +159,10 @@ TEST_F(SetupStores, history_comes_back_whole_and_pools_its_fuel) {
               1);
     EXPECT_EQ(get_setup_history_ending_in(db, {porsche, spa}, "_dry_dry").value().size(), 2);
     EXPECT_EQ(get_historical_fuel(db, {porsche, spa}, "wet").value().value().litres_per_lap, 2.25F);
-    EXPECT_EQ(get_historical_fuel_any_track(db, porsche, "dry").value().value().samples, 40);
+    race.track = "my backyard";
+    ASSERT_TRUE(save_setup_history(db, race));
+    const auto on_long_lap = get_historical_fuel_any_track(db, porsche, 2 * 7004, "dry").value().value();
+    EXPECT_EQ(std::pair(on_long_lap.litres_per_lap, on_long_lap.samples), std::pair(2 * 2.25F, 40U));
 }
 
 TEST_F(SetupStores, a_snapshot_keeps_its_pace) {

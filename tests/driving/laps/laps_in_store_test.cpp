@@ -293,11 +293,11 @@ TEST_F(LapsInStore, a_car_starts_with_what_it_has_used_here_or_else_anywhere) {
         frame.car = car;
         drive(0.2);
         const auto fuel = coaching_state.fuel.get();
-        return fmt::format("{} {}", fuel->source(), fuel->shown_per_lap().value_or(0));
+        return fmt::format("{} {:.1f}", fuel->source(), fuel->shown_per_lap().value_or(0));
     };
-    EXPECT_EQ(thirst_of("First GT3", 2, 9), "historical_track 4");
-    EXPECT_EQ(thirst_of("Second GT3", 1, 3), "historical_fallback 2.5");
-    EXPECT_EQ(thirst_of("Third GT3", 1, 1), "none 0");
+    EXPECT_EQ(thirst_of("First GT3", 2, 9), "historical_track 4.0");
+    EXPECT_EQ(thirst_of("Second GT3", 1, 3), "historical_fallback 2.8") << "a lap of Monza is shorter";
+    EXPECT_EQ(thirst_of("Third GT3", 1, 1), "none 0.0");
 }
 
 TEST_F(LapsInStore, who_pauses_right_at_the_line_keeps_his_lap) {
