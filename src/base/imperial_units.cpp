@@ -82,7 +82,7 @@ std::string converted(double value, Measure measure) {
         case Measure::fuel: break;
     }
     const double gallons = in_gallons(value);
-    return fmt::format("{:.{}f}", gallons, gallons < 1 ? 2 : 1);
+    return fmt::format("{:.{}f}", gallons, gallons < 0.02 ? 3 : gallons < 1 ? 2 : 1);
 }
 
 std::optional<UnitWords> words_for(Measure measure, bool is_one) {

@@ -13,8 +13,9 @@ struct FuelOutlook {
     bool splash = false;    // a short stop is quicker than saving
     bool is_known = false;  // of a race with a known end, on a known burn
 
-    // Less can neither be driven to nor named: it is part of the reserve.
-    [[nodiscard]] bool asks_to_save() const { return save_per_lap >= 0.05F; }
+    // Less can neither be driven to nor named: it is part of the reserve. On a short oval it is a tenth of a
+    // lap's fuel, and the grade says whether it matters.
+    [[nodiscard]] bool asks_to_save() const { return save_per_lap >= 0.05F || feasibility != "comfortable"; }
 };
 
 struct FuelStopPlan {

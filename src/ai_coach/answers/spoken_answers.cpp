@@ -131,11 +131,11 @@ std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
             return texts.translate(fuel.energy_ends_first ? "radio.strat.energy_cannot_finish"
                                                           : "radio.strat.fuel_cannot_finish");
         case is_tight:
-            if (!(fuel.save_per_lap > noticeable)) return texts.translate("fuel.final_lap_tight");
+            if (!(fuel.save_per_lap > 0)) return texts.translate("fuel.final_lap_tight");
             return texts.translate(fuel.is_saving           ? "fuel.keep_saving"
                                    : fuel.energy_ends_first ? "fuel.energy_marginal"
                                                             : "fuel.marginal",
-                                   {{"save", tenths(fuel.save_per_lap)}});
+                                   {{"save", driving::litres_phrase(fuel.save_per_lap)}});
         case unknown: break;
     }
     return {};
@@ -226,8 +226,8 @@ std::string no_stop_answer(const Summary::Fuel& fuel, const Texts& texts) {
     const std::string end = end_sentence(fuel, texts);
     if (fuel.to_the_end != Summary::Fuel::ToTheEnd::is_tight)
         return sentences({texts.translate("voice.no_fuel_stop"), end});
-    return fuel.save_per_lap > noticeable
-               ? texts.translate("fuel.saves_stop", {{"save", tenths(fuel.save_per_lap)}})
+    return fuel.save_per_lap > 0
+               ? texts.translate("fuel.saves_stop", {{"save", driving::litres_phrase(fuel.save_per_lap)}})
                : end;
 }
 

@@ -39,6 +39,11 @@ std::optional<Figure> round_gap_phrase(float seconds) {
     return gap_phrase(seconds);
 }
 
+Figure litres_phrase(float litres) {
+    constexpr float tenths_are_coarse = 0.08F, least = 0.01F;
+    return Figure::rounded(std::max(litres, least), litres < tenths_are_coarse ? 2 : 1);
+}
+
 std::int32_t whole_laps(float to_go) {
     constexpr float as_good_as_over = 0.1F;
     return static_cast<std::int32_t>(std::ceil(std::clamp(to_go - as_good_as_over, 0.0F, 999.0F)));

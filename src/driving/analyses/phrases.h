@@ -23,6 +23,8 @@ using coaching::delta_phrase;
 [[nodiscard]] std::optional<Figure> gap_phrase(float seconds);
 // The same, and "24" where tenths do not matter any more
 [[nodiscard]] std::optional<Figure> round_gap_phrase(float seconds);
+// To save on a lap: "0.4"; "0.04" on a short oval, where a whole lap takes little
+[[nodiscard]] Figure litres_phrase(float litres);
 // "3 laps to go": this one among them, unless it is as good as over
 [[nodiscard]] std::int32_t whole_laps(float to_go);
 // "Front left"; "front left", within a sentence

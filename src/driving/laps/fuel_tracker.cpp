@@ -50,14 +50,17 @@ std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame
 }
 
 bool FuelTracker::is_plausible(float used) const {
-    constexpr float least = 0.1F, most_per_km = 1.5F;
+    constexpr float usual_least = 0.1F, least_per_km = 0.02F, most_per_km = 1.5F;
+    const bool knows_length = lap_length_m_ >= 500;
+    // A kart takes less than that on its short laps.
+    const float least =
+        knows_length ? std::min(lap_length_m_ / 1000 * least_per_km, usual_least) : usual_least;
     if (!(used > 0)) return false;  // refuelled
     if (used <= least) {
         log_info("[FUEL] Rejecting implausibly low fuel sample {:.2f}L (floor {:.2f}L)", used, least);
         return false;
     }
     const float by_tank = std::max(0.2F * tank_capacity_, 10.0F);
-    const bool knows_length = lap_length_m_ >= 500;
     const bool by_history =
         history_ == History::this_track || (history_ == History::other_tracks && !knows_length);
     const float expected = by_history     ? history_per_lap_ * 1.5F

@@ -45,6 +45,15 @@ TEST_F(Fuel, is_measured_over_good_laps) {
     EXPECT_NEAR(fuel.per_lap(), 2, 1e-4) << "the last ten";
 }
 
+TEST_F(Fuel, of_a_kart_is_little) {
+    fuel = {};
+    frame.distance = 1100;
+    fuel.observe(frame);
+    fuel.lap_done(frame, 50);
+    EXPECT_TRUE(drive(0.06F, 50));
+    EXPECT_FALSE(drive(0.01F, 50));
+}
+
 TEST_F(Fuel, is_expected_from_earlier_sessions) {
     fuel.set_historical_consumption(2, FuelTracker::History::this_track);
     EXPECT_EQ(fuel.per_lap(), 2);

@@ -21,8 +21,9 @@ export function pitOrder(plan: PitStrategyData, kit: Kit) {
   const [noStop, noPlan] = [0, 2];
   if (plan.stop_kind === noPlan) return null;
   if (plan.stop_kind === noStop) {
-    // Over many laps a small shortfall is none, but on the last ones it is most of the reserve.
-    if (plan.save_per_lap < 0.05) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
+    // Over many laps a small shortfall is none, but on the last ones it is most of the reserve, and on a short
+    // oval a good part of what a lap takes.
+    if (plan.save_per_lap < 0.05 && plan.feasibility === "comfortable") return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
     const isCritical = plan.feasibility === "critical" || plan.feasibility === "impossible";
     return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour: `var(--${isCritical ? "loss" : "warning"})` };
   }

@@ -2,6 +2,7 @@
 
 #include "base/row_for.h"
 #include "coaching/trigger.h"
+#include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio_calls.h"
 #include "driving/analyses/strategy/decide_stop.h"
 #include "driving/analyses/strategy/fuel_plan.h"
@@ -34,7 +35,7 @@ CoachingMessage line(std::string key, Priority priority, Trigger trigger = Trigg
             .trigger = trigger};
 }
 
-NamedValue litres(std::string name, float amount) { return {std::move(name), Figure::rounded(amount, 1)}; }
+NamedValue save_of(float litres) { return {"save", litres_phrase(litres)}; }
 
 }
 
@@ -57,12 +58,11 @@ void FuelStrategy::after_safety_car(const Tick& tick, const RaceFuel& fuel, cons
     if (fuel.missing < -1 && !tick.frame.owes_penalty())
         lines.add(line("fuel.post_sc_push", Priority::medium), knows);
     else if (fuel.missing > 0.5F && fuel.to_save() > worth_saving && fuel.can_be_saved())
-        lines.add(
-            line("fuel.post_sc_save", Priority::high, Trigger::save_fuel, {litres("save", fuel.to_save())}),
-            [now](FuelStrategy& self) {
-                self.green_at_.reset();
-                self.told_ = now;
-            });
+        lines.add(line("fuel.post_sc_save", Priority::high, Trigger::save_fuel, {save_of(fuel.to_save())}),
+                  [now](FuelStrategy& self) {
+                      self.green_at_.reset();
+                      self.told_ = now;
+                  });
 }
 
 // Who has been told to save goes on with it, and loses time, until he hears that it is enough. What a safety
@@ -100,7 +100,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     const Told before = std::exchange(offered_, now);
     const WhenHeard knows = [now](FuelStrategy& self) { self.told_ = now; };
 
-    const NamedValue save = litres("save", now.to_save), lap{"lap", std::to_string(now.stop_lap)};
+    const NamedValue save = save_of(now.to_save), lap{"lap", std::to_string(now.stop_lap)};
     if (saves)
         return lines.add(line("fuel.keep_saving", Priority::medium, Trigger::save_fuel, {save}), knows);
     const bool energy = fuel->by_energy;
@@ -114,7 +114,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
                              ? line(energy ? "fuel.energy_splash" : "fuel.critical_splash_lap",
                                     Priority::high, Trigger::none, {lap})
                              : line("fuel.critical_save", Priority::high, Trigger::save_fuel,
-                                    {save, litres("loss", loss)}),
+                                    {save, {"loss", Figure::rounded(loss, 1)}}),
                          knows);
     }
     lines.add(energy || fuel->laps > 3 ? line(energy ? "fuel.energy_splash" : "fuel.impossible_splash",

@@ -45,7 +45,8 @@ bool RaceFuel::stop_is_quicker(std::optional<float> pit_loss) const {
 }
 
 RaceFuel::Grade RaceFuel::grade() const {
-    if (is_enough || missing <= 0.5F || stops_anyway) return Grade::comfortable;
+    const float negligible = std::min(0.5F, burn / 2);
+    if (is_enough || missing <= negligible || stops_anyway) return Grade::comfortable;
     if (!can_be_saved()) return Grade::impossible;
     const float noticeable = std::min(0.3F, burn / 10);  // l a lap: a small car takes little
     return to_save() > 2 * noticeable ? Grade::critical

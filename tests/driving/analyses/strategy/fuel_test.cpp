@@ -293,6 +293,15 @@ TEST_F(FuelPlan, grades_what_is_missing) {
     EXPECT_EQ(text(), "Energy won't last to the end. Stop on lap 12.");
 }
 
+TEST_F(FuelPlan, names_what_little_there_is_to_save_on_a_short_oval) {
+    tick.fuel_per_lap = 0.35F;
+    EXPECT_EQ(drive(3.3F), Keys{"fuel.marginal"});
+    EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"save", "0.04"}}));
+    DrivingSnapshot snapshot;
+    analysis.publish(tick, snapshot);
+    EXPECT_TRUE(snapshot.fuel.asks_to_save());
+}
+
 // 63 l bring the car over 20 laps.
 TEST_F(FuelPlan, counts_the_formation_lap) {
     at_lap(1, 63.5F);
