@@ -742,6 +742,16 @@ TEST_F(Gaps, add_up_to_the_last_car_home_though_others_roll_past_each_other) {
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "1200 1200", "2000 800", "2500 500"}));
 }
 
+TEST_F(Gaps, do_not_grow_or_shrink_by_a_stop) {
+    for (const std::int32_t place : {1, 2}) add_car(place, place).gap_to_front_ms = 800;
+    cars()[0].last_lap_time_ms = 100'000;
+    for (const auto& [last_lap, gain] : {std::pair(99'600, std::optional(400)), {114'500, std::nullopt}}) {
+        cars()[1].last_lap_time_ms = last_lap;
+        run();
+        EXPECT_EQ(feed<DriverComparisonData>("driver_comparison")->gain_ms, gain) << last_lap;
+    }
+}
+
 // Their times are as old as the last point where they were measured.
 TEST_F(Gaps, of_two_who_fight_are_none_but_short) {
     const auto set = [&](std::int32_t id, std::int32_t behind_leader, float place) {

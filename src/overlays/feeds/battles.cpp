@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
 namespace overlays {
 namespace {
@@ -120,8 +121,11 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
                               .gap_ms = best->gap_ms,
                               .gain_ms = {},
                               .is_fight = best->fights()};
-    if (data.front.last_lap_ms && data.back.last_lap_ms)
-        data.gain_ms = *data.front.last_lap_ms - *data.back.last_lap_ms;
+    if (data.front.last_lap_ms && data.back.last_lap_ms) {
+        constexpr std::int32_t most_by_driving = 5'000;  // ms; by more, one of them has stopped
+        const std::int32_t gain = *data.front.last_lap_ms - *data.back.last_lap_ms;
+        if (std::abs(gain) <= most_by_driving) data.gain_ms = gain;
+    }
     return data;
 }
 
