@@ -410,6 +410,24 @@ TEST_F(Result, has_the_games_gaps_when_somebody_has_paused_behind_the_winner) {
     EXPECT_EQ(shown(), (std::vector<std::string>{"Driver 1 +0.0", "Driver 2 +2.0"}));
 }
 
+TEST_F(Result, has_no_gap_of_who_passes_a_slow_car_behind_the_flag) {
+    race(3);
+    for (Car& car : cars()) car.lap_number = car.id > 1 ? 10 : 11;
+    const auto interval = [&] {
+        return feed<TimingTowerData>("timing_tower")->entries.at(2).gap_ms.value_or(-1);
+    };
+    cross_line(1);
+    run(60);
+    cross_line(2);  // in the pit lane
+    run(240);
+    cross_line(3);
+    for (const std::int32_t by_game : {2200, 300, -2400}) {
+        cars()[2].gap_to_front_ms = by_game;
+        run(20);
+        EXPECT_NEAR(interval(), 8000, 100) << by_game;
+    }
+}
+
 TEST_F(Result, takes_a_team_mate_in_the_winners_car_for_no_other_finisher) {
     race(2);
     cross_line(1);

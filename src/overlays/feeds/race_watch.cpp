@@ -113,16 +113,29 @@ void FinishTracker::note(const Car& car, bool is_alone, bool gaps_are_wrong, Ins
     } else {
         while (has_place(*home.race_position)) ++*home.race_position;
     }
-    const Instant winner_home = home_since_.empty() ? now : home_since_.front();
-    const auto behind_winner =
-        saturated<std::int32_t>(seconds_between(winner_home, known ? home_since_[index] : now) * 1000);
+    const Instant at_line = known ? home_since_[index] : now;
+    const auto behind = [&](Instant other) {
+        return saturated<std::int32_t>(seconds_between(other, at_line) * 1000);
+    };
+    const auto is_none_of_line = [&](std::optional<std::int32_t> gap, std::int32_t measured) {
+        return knows_winner_ && !has_paused_ && measured > at_once
+               && std::abs(gap.value_or(INT32_MAX) - measured) > as_measured;
+    };
+    const std::int32_t behind_winner = behind(home_since_.empty() ? now : home_since_.front());
     if (gaps_are_wrong) {
         home.delta_to_leader_ms = known ? known->delta_to_leader_ms : behind_winner;
         home.gap_to_front_ms = known ? known->gap_to_front_ms : std::nullopt;
-    } else if (knows_winner_ && !has_paused_ && is_on_winners_lap && behind_winner > at_once
-               && std::abs(home.delta_to_leader_ms.value_or(INT32_MAX) - behind_winner) > as_measured) {
+    } else if (is_on_winners_lap && is_none_of_line(home.delta_to_leader_ms, behind_winner)) {
         home.delta_to_leader_ms = behind_winner;
         home.gap_to_front_ms.reset();
+    }
+    // Who comes home through the pit lane is soon passed by the next one.
+    const auto front = std::ranges::find(finished_, *home.race_position - 1, &Car::race_position);
+    if (home.gap_to_front_ms && front != finished_.end()
+        && front->laps_behind_leader == home.laps_behind_leader) {
+        const std::int32_t behind_front =
+            behind(home_since_[static_cast<std::size_t>(front - finished_.begin())]);
+        if (is_none_of_line(home.gap_to_front_ms, behind_front)) home.gap_to_front_ms = behind_front;
     }
     if (!known) {
         finished_.emplace_back();
