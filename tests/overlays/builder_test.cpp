@@ -101,6 +101,19 @@ TEST_F(Feeds, a_window_hears_only_of_what_it_draws) {
     }
 }
 
+TEST_F(Feeds, a_window_hears_of_thousandths_where_they_decide) {
+    visible.set({find_overlay("standings")});
+    frame.session.session_type = telemetry::session_type::qualifying;
+    frame.opponents.player_position = 2;
+    frame.opponents.player_best_lap_time_ms = 100'042;
+    add_car(1, 1).best_lap_time_ms = 100'000;
+    run(40);
+    const std::string last = sent.back();
+    const auto shown = from_json<std::map<std::string, StandingsData>>(last.substr(last.find('{')));
+    EXPECT_TRUE(shown->at("standings").on_best_laps);
+    EXPECT_FLOAT_EQ(shown->at("standings").rows.at(0).gap_to_player.value(), 0.042F);
+}
+
 TEST_F(Feeds, slip_is_none_at_walking_pace_and_goes_where_the_game_does_not_tell_it) {
     frame.wheel_slip = simulator::all_wheels(1.3F);
     for (const auto& [speed, shown] : {std::pair(100.F, 1.F), {4.F, 0.F}}) {

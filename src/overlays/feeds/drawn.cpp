@@ -30,8 +30,9 @@ void keep_what_is_drawn(StandingsData& data) {
     const auto own = focused == data.rows.end() ? data.rows.begin() : focused;
     data.rows.erase(own + std::min(data.rows.end() - own, beside + 1), data.rows.end());
     data.rows.erase(data.rows.begin(), own - std::min(own - data.rows.begin(), beside));
+    const float steps = data.on_best_laps ? 1000 : 10;
     for (StandingsRow& row : data.rows)
-        if (row.gap_to_player) row.gap_to_player = in_steps(*row.gap_to_player, 10);
+        if (row.gap_to_player) row.gap_to_player = in_steps(*row.gap_to_player, steps);
 }
 
 void keep_what_is_drawn(LiveDeltaData& data) {

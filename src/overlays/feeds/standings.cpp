@@ -114,7 +114,7 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
 
 std::optional<StandingsData> standings(const Moment& now) {
     if (now.field.cars.empty()) return std::nullopt;
-    StandingsData data;
+    StandingsData data{.rows = {}, .on_best_laps = now.field.on_best_laps};
     for (const Car& car : now.field.cars)
         data.rows.push_back({*car.race_position, car.id, car.name, car.car_number, car.car_model,
                              car.gap_to_player_seconds, now.field.is_focused(car)});

@@ -55,10 +55,11 @@ constexpr auto description(Of<StandingsRow>) {
 
 struct StandingsData {
     std::vector<StandingsRow> rows;  // in a window those around the driver, see drawn.h
+    bool on_best_laps = false;       // the gaps are, and not those on the road
 };
 constexpr auto description(Of<StandingsData>) {
     using R = StandingsData;
-    return record("StandingsData", field<&R::rows>());
+    return record("StandingsData", field<&R::rows>(), field<&R::on_best_laps>());
 }
 
 struct MarqueeEntry {

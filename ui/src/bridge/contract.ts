@@ -1786,6 +1786,7 @@ export interface SpeedometerData {
 }
 export interface StandingsData {
   rows: StandingsRow[];
+  on_best_laps: boolean;
 }
 export interface StandingsRow {
   position: number;

@@ -38,7 +38,7 @@ export function rowsThatFit(cars: Car[], room: number): Car[] {
 
 // Best laps differ by thousandths.
 export const gapText = (ms: number | null | undefined, ofRace: boolean) =>
-  ms == null ? "" : signed(ms / 1000, ofRace || ms >= 10_000 ? 1 : 3);
+  ms == null ? "" : signed(ms / 1000, ofRace || Math.abs(ms) >= 10_000 ? 1 : 3);
 
 // A colour's token for each class; none while all cars are of one. Often nothing else tells them apart, so the first ones
 // are no red and green.

@@ -198,6 +198,15 @@ test.each([
 });
 
 test.each([
+  [false, ["0.0", "", "−1.3", "−12.3"]],
+  [true, ["+0.042", "", "−1.288", "−12.3"]],
+])("gaps to the driver tell thousandths where best laps decide: %o", async (on_best_laps, gaps) => {
+  const rows = [0.042, 0, -1.288, -12.34].map((gap_to_player, index) => ({ ...samples.standings!.rows[index]!, gap_to_player, focused: index === 1 }));
+  const overlay = await drawn("standings", { standings: { rows, on_best_laps } });
+  expect([...overlay.querySelectorAll(".gap")].map((gap) => gap.textContent)).toEqual(gaps);
+});
+
+test.each([
   [0, []], // the last sector is the news
   [1, ["S2", "S3"]],
   [2, ["S3"]],
