@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 namespace settings {
 namespace {
@@ -18,6 +19,12 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t largest_file = 1'048'576;
+
+// On Windows a backup or a virus scanner may keep a file to itself, mostly for a moment.
+void wait_until_it_opens(const fs::path& path) {
+    for (int tries = 1; tries < 20 && !std::ifstream(path); ++tries)
+        std::this_thread::sleep_for(std::chrono::milliseconds(25));
+}
 
 Result<std::string> read_text(const fs::path& path) {
     std::string text(largest_file + 1, '\0');  // whatever size the system reports
@@ -92,6 +99,7 @@ LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
         config_log.info("   Config will be created at: {}", path_);
         return {};
     }
+    wait_until_it_opens(path_);
     auto config = read_config(path_, &notes);
     if (!config) {
         notes = {};
@@ -130,6 +138,7 @@ bool SettingsFile::complete_secrets(Config& config, const records::FileNotes& no
 LoadedSettings SettingsFile::load() {
     records::FileNotes notes;
     LoadedSettings loaded = read(notes);
+    if (!loaded.may_save) left_there_ = loaded.unusable->reason;
     Config& config = loaded.config;
     bring_up_to_date(config);
 
@@ -163,6 +172,17 @@ Result<std::string> SettingsFile::text_of(const Config& config) {
     return text;
 }
 
+// Whoever kept the file to himself during the start may have let go of it by now.
+Result<> SettingsFile::set_aside_what_was_left() {
+    std::error_code ignored;
+    const bool is_there =
+        !left_there_.empty() && fs::status(path_, ignored).type() != fs::file_type::not_found;
+    if (is_there && !platform::set_aside(path_, left_there_, clock_->wall_now()))
+        return fail("Failed to atomically replace config file: the old one could not be set aside");
+    left_there_.clear();
+    return {};
+}
+
 Result<> SettingsFile::write(const Config& config, const std::string& text) {
     std::error_code error;
     fs::create_directories(fs::path(path_).parent_path(), error);
@@ -170,6 +190,7 @@ Result<> SettingsFile::write(const Config& config, const std::string& text) {
     if (const auto kept = secrets_.keep(config); !kept)
         return fail("Failed to store secrets: {}", kept.error().text);
 
+    TRY(set_aside_what_was_left());
     const auto written = platform::replace_file(path_, text, path_ + ".tmp");
     if (written) {
         config_log.info("Saved config to: {}", path_);

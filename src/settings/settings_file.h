@@ -41,10 +41,12 @@ public:
 private:
     [[nodiscard]] LoadedSettings read(records::FileNotes& notes) const;
     bool complete_secrets(Config& config, const records::FileNotes& notes);
+    Result<> set_aside_what_was_left();
 
     std::string path_;
     SettingsSecrets secrets_;
     const Clock* clock_;
+    std::string left_there_;  // why the start could not read the file, which it could not set aside either
 };
 
 }
