@@ -8,10 +8,11 @@ namespace platform {
 namespace {
 
 // Of no use for "." and "..", and needed for a path of more than 260 letters where the user has not allowed
-// those.
+// those. std::filesystem::absolute would take \\server\share for a folder of this computer.
 std::wstring unlimited(const std::filesystem::path& path) {
     constexpr std::wstring_view mark = L"\\\\?\\", network = L"\\\\";
-    std::wstring whole = std::filesystem::absolute(path).lexically_normal().make_preferred().wstring();
+    std::wstring whole(32'768, L'\0');
+    whole.resize(GetFullPathNameW(path.c_str(), static_cast<DWORD>(whole.size()), whole.data(), nullptr));
     while (whole.size() > 3 && whole.back() == L'\\') whole.pop_back();
     if (whole.starts_with(mark)) return whole;
     if (whole.starts_with(network)) return std::wstring(mark) + L"UNC\\" + whole.substr(network.size());
