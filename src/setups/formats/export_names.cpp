@@ -125,8 +125,11 @@ Result<fs::path> exported_setup_path(const ExportPlace& place, std::string_view 
     const auto folder = export_folder(place);
     if (!folder) return fail("its name is not the name of a folder");
     const Garage& garage = *garage_of(place.game);
-    std::error_code error;
+    std::error_code error, ignored;
     fs::create_directories(*folder, error);
+    // Of a drive that is not connected the library says that the name is too long.
+    if (error && !fs::exists(folder->root_path(), ignored))
+        error = std::make_error_code(std::errc::no_such_device);
     if (error) {
         setup_log.warning("[SETUP] Failed to create {} setup directory {}: {}", garage.label,
                           folder->string(), error.message());
