@@ -8,7 +8,7 @@
 namespace driving {
 
 void Trail::follow(float place, double now) {
-    constexpr double between_points_s = 0.2, longest_s = 65;
+    constexpr double between_points_s = 0.2;
     constexpr double standing_s = 1, a_few_metres = 0.0002;  // laps
     constexpr float jump = 0.05F;                            // laps, in no time: back to the pits
     if (!std::isfinite(place)) return;
@@ -26,7 +26,7 @@ void Trail::follow(float place, double now) {
     place_ = place;
     if (moved_.driven == 0) return;  // it may still be standing
     if (points_.empty() || latest_.time - points_.back().time >= between_points_s) points_.push_back(latest_);
-    while (now - points_.front().time > longest_s && points_.size() > 1) points_.pop_front();
+    while (points_.size() > 1 && latest_.driven - points_[1].driven >= 1) points_.pop_front();
 }
 
 std::optional<double> Trail::when_at(float place) const {

@@ -64,7 +64,7 @@ TEST(Gaps, on_the_grid_go_by_the_road_too) {
     EXPECT_NEAR(by_places.opponents[1].gap_to_player_seconds.value(), -0.1, 1e-3) << "on an unknown track";
 }
 
-TEST(Gaps, beyond_the_last_minute_go_by_a_normal_lap) {
+TEST(Gaps, that_were_not_seen_go_by_a_normal_lap) {
     telemetry::TelemetryData frame{.lap_number = 5};
     frame.normalized_position = 0.1F;
     OpponentData leader = car(5, 1, 5, 0.9F);
@@ -102,6 +102,30 @@ TEST(Gaps, do_not_shrink_in_a_corner) {
         if (time < 8) continue;
         ASSERT_NEAR(seen.gap_to_ahead.value(), 2, 0.1) << time;
         ASSERT_NEAR(seen.gap_to_behind.value(), 1, 0.1) << time;
+    }
+}
+
+// Eight minutes, of which a third leads over the faster half.
+TEST(Gaps, of_a_minute_and_more_are_steady_on_a_long_lap) {
+    const auto place_at = [](double time) {
+        const double of_lap = std::fmod(time, 480);
+        const double place = of_lap < 160 ? of_lap / 320 : 0.5 + (of_lap - 160) / 640;
+        return std::pair(static_cast<std::int32_t>(time / 480), static_cast<float>(place));
+    };
+    Standings standings;
+    telemetry::TelemetryData frame;
+    for (double time = 100; time < 1200; time += 0.1) {
+        std::tie(frame.lap_number, frame.normalized_position) = place_at(time);
+        frame.timestamp = time;
+        const auto [lap_ahead, ahead] = place_at(time + 200);
+        const auto [lap_behind, behind] = place_at(time - 70);
+        frame.opponents = {.opponents = {car(1, 1, lap_ahead, ahead), car(3, 3, lap_behind, behind)},
+                           .player_position = 2,
+                           .total_cars = 3};
+        const auto seen = standings.step(frame, 20'800, time);
+        if (time < 320) continue;
+        ASSERT_NEAR(seen.gap_to_ahead.value(), 200, 0.2) << time;
+        ASSERT_NEAR(seen.gap_to_behind.value(), 70, 0.2) << time;
     }
 }
 
