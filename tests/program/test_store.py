@@ -127,7 +127,8 @@ class Store(unittest.TestCase):
                 wait_until(lambda: program.printed().count("could not be stored") >= 3, 120, "three laps")
                 self.assertNotIn("Completed lap", program.printed())
                 ballast.unlink()
-                wait_until(lambda: program.printed().count("Completed lap") >= 3 and not program.script(alert), 60)
+                wait_until(lambda: not program.script(alert), 60, "the end of the notice")
+                self.assertGreaterEqual(program.printed().count("Completed lap"), 3, "he may close the program now")
         self.assertGreaterEqual(len(self.rows("SELECT * FROM laps WHERE lap_time > 0")), 3)
         self.assertEqual(len(self.rows("SELECT * FROM personal_bests")), 1)
 

@@ -30,6 +30,7 @@ Result<> UnsavedLaps::save_one(database::Database& db, database::SampleWriter& s
     const auto save = [&](std::size_t index) -> Result<> {
         TRY(write_lap(db, samples, laps_[index]));
         laps_.erase(laps_.begin() + static_cast<std::ptrdiff_t>(index));
+        tried_at_ = {};  // the store takes them again
         return {};
     };
     Result<> oldest = save(0);

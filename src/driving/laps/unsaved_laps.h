@@ -13,7 +13,7 @@ class UnsavedLaps {
 public:
     void keep(LapResult lap);
     [[nodiscard]] bool is_empty() const { return laps_.empty(); }
-    [[nodiscard]] bool start_if_due(Instant now);  // for another try: once a second
+    [[nodiscard]] bool start_if_due(Instant now);  // for another try: a second after one that failed
     // The oldest one. It stays when that fails; then one of the others has its turn, in case it is to blame.
     [[nodiscard]] Result<> save_one(database::Database& db, database::SampleWriter& samples);
     void forget_session(std::int64_t id, database::SampleWriter& samples);

@@ -125,6 +125,11 @@ struct DrivingState {
     std::atomic<bool> program_ends = false;  // set by another thread, and cleared when that has been seen to
 
     [[nodiscard]] std::optional<std::int64_t> session_id() const { return parts.rows.session.get(); }
+    // Whoever sees the warning go closes the program: it stays until no lap waits any more.
+    template <class T>
+    void note_health(const database::Database& db, const Result<T>& written) {
+        if (!written || unsaved.is_empty()) health.note(db.files().main, written);
+    }
     [[nodiscard]] LapRows lap_rows() { return {lap, session_row, parts.rows.lap, writes, parts.samples}; }
 };
 

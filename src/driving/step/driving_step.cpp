@@ -110,7 +110,7 @@ void keep_session_and_lap_rows(DrivingState& state, Tick& tick) {
     if (!session) return;
     if (!needs_rows || state.lap.row) return;
     const Result<> opened = state.lap_rows().open(*session, *state.lap.start_speed, tick, *store);
-    if (!opened || state.unsaved.is_empty()) state.health.note(store->files().main, opened);
+    state.note_health(*store, opened);
 }
 
 bool knows_session(const DrivingState& state, const FrameTick& tick) {
@@ -258,8 +258,8 @@ LapResult write_next_lap(DrivingState& state, database::Database& store) {
     const Result<> written = write_lap(store, state.parts.samples, lap);
     state.unsaved.correct_best_before(lap);
     state.history.celebrate(lap, state.parts.texts, state.session.lines);
-    state.health.note(store.files().main, written);
     if (!written) state.unsaved.keep(lap);
+    state.note_health(store, written);
     state.track.references_are_wet.reset();
     state.track.last_lap_samples = lap.samples;
     state.segments.lap_written(lap);
@@ -307,7 +307,7 @@ void save_unsaved_lap(DrivingState& state) {
     const auto recorded_game = store->session_game;  // a lap of another game may have to open its session
     const Result<> saved = state.unsaved.save_one(*store, state.parts.samples);
     if (state.session_id()) store->session_game = recorded_game;
-    state.health.note(store->files().main, saved);
+    state.note_health(*store, saved);
     if (!saved) return;
     state.track.references_are_wet.reset();
     state.track.last_lap_samples = state.parts.samples.mark();

@@ -63,7 +63,7 @@ void open_session_row(DrivingState& state, const Tick& tick, database::Database&
                                               .car = {tick.frame.car},
                                               .session_type = tick.frame.session.session_type,
                                               .game = game});
-    state.health.note(db.files().main, id);
+    state.note_health(db, id);
     if (!id) return;  // the next tick tries again
     state.session_row->id = *id;
     state.parts.rows.session.set(*id);

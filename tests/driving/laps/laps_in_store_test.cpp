@@ -99,6 +99,8 @@ struct RefusingStore : LapsInStore {
         EXPECT_EQ(log.count("Nothing can be recorded"), 1U);
         EXPECT_FALSE(log.has("Completed lap"));
         refuse(false);
+        for (int ticks = 0; ticks < 100 && !notices.all().empty(); ++ticks) tick();
+        EXPECT_EQ(all<int>("SELECT COUNT(*) FROM laps WHERE lap_time > 0"), std::vector{3});  // he may close
         drive(4);
         EXPECT_TRUE(notices.all().empty());
         EXPECT_EQ(
