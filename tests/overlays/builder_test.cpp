@@ -1326,6 +1326,30 @@ TEST_F(Feeds, a_car_is_told_as_stopped_until_it_drives_on) {
     EXPECT_FALSE(told(150, 30));
 }
 
+// The first has broken down before, and the last does not get going again.
+TEST_F(Feeds, who_stands_behind_a_red_flag_has_not_broken_down) {
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.session_phase = telemetry::session_phase::running;
+    for (std::int32_t id = 1; id <= 9; ++id) add_car(id, id);
+    const auto stopped = [&](float speed, int ticks) {
+        for (Car& car : cars()) car.speed = car.id == 1 || (car.id == 9 && cars()[8].speed == 0) ? 0 : speed;
+        run(ticks);
+        const auto tower = *feed<TimingTowerData>("timing_tower");
+        std::vector<std::int32_t> ids;
+        for (const TimingTowerEntry& entry : tower.entries)
+            if (entry.stopped) ids.push_back(entry.id);
+        return ids;
+    };
+    run(30);
+    EXPECT_EQ(stopped(150, 600), std::vector{1});
+    for (Car& car : cars()) car.speed = car.id < 4 ? 0 : 45;
+    run(300);  // they come to rest one after the other
+    EXPECT_EQ(stopped(0, 600), std::vector{1});
+    EXPECT_EQ(feed<std::vector<RaceEvent>>("race_events")->size(), 1U);
+    EXPECT_EQ(stopped(150, 600), (std::vector{1, 9}));
+    EXPECT_EQ(feed<std::vector<RaceEvent>>("race_events")->size(), 2U);
+}
+
 TEST_F(Feeds, the_leaderboard_marks_whom_the_stewards_have_disqualified) {
     hooks.commentary = [](const Moment&, const Memory&) { return std::set{2}; };
     for (const std::int32_t id : {1, 2, 3}) add_car(id, id);

@@ -61,7 +61,7 @@ std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then, con
 const StandingsEntry* car_ahead_of(const StandingsEntry& car, const FieldLook& look) {
     const auto ahead = std::ranges::find_if(
         look.cars, [&](const StandingsEntry& row) { return row.race_position + 1 == car.race_position; });
-    return ahead != look.cars.end() && ahead->on_track ? &*ahead : nullptr;
+    return ahead != look.cars.end() && ahead->on_track && !ahead->stands ? &*ahead : nullptr;
 }
 
 std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks& looks, EventTime now) {
@@ -191,7 +191,7 @@ std::optional<Discussion> QuietSpells::pick_car_story(EventTime now, const Field
     const FieldLook& field = *looks.latest();
     for (const StandingsEntry& car : field.cars) {
         const auto told = told_.cars.find(car.car_id);
-        if (!car.on_track || stewards.has_disqualified(car.car_id)
+        if (!car.on_track || car.stands || stewards.has_disqualified(car.car_id)
             || (told != told_.cars.end() && !has_passed(told->second, between_stories_of_a_car_ms, now)))
             continue;
         const auto then = oldest_look_at(car, looks, now);

@@ -258,11 +258,22 @@ std::vector<Car> Retired::cars(Instant now) const {
     return gone;
 }
 
+// Behind a red flag, or because race control has asked for it. They don't all stop in the same moment.
+static bool comes_to_rest(const Field& field) {
+    constexpr std::ptrdiff_t more_than_a_crash = 5;
+    constexpr float crawling = 50;  // km/h
+    const auto races = [](const Car& car) { return car.is_on_track() && !is_home(car); };
+    const auto crawls = [&](const Car& car) { return races(car) && car.speed && *car.speed < crawling; };
+    const auto slow = std::ranges::count_if(field.cars, crawls);
+    return slow >= more_than_a_crash && 2 * slow > std::ranges::count_if(field.cars, races);
+}
+
 std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telemetry::SessionContext& session,
                                                  Instant now) {
     const bool waits_for_finishers =
         session.is_race() && session.session_phase == telemetry::session_phase::over;
     const bool is_watched = is_running(session) || waits_for_finishers;
+    const bool all_stop = comes_to_rest(field);
     std::vector<Stop> stops;
     for (const Car& car : field.cars) {
         const bool stands = car.stands();
@@ -273,6 +284,7 @@ std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telem
             continue;
         }
         Standing& standing = standing_.try_emplace(car.id, Standing{now}).first->second;
+        if (all_stop && !standing.told) standing.since = now;  // in trouble is who stays when they go on
         if (standing.told || now - standing.since < std::chrono::seconds(5)) continue;
         standing.told = true;
         stops.push_back({++count_, car.name, car.id, session.session_elapsed_ms});

@@ -207,6 +207,19 @@ TEST_F(QuietRace, nobody_chases_who_is_disqualified) {
     }
 }
 
+TEST_F(QuietRace, nobody_is_chased_while_all_stand) {
+    for (const float speed : {150.F, 0.F}) {
+        quiet.reset();
+        looks = {};
+        now = 0;
+        for (overlays::Car& car : field.cars) car.speed = speed;
+        field.cars[3].gap_to_front_ms = 1800;
+        run_until(5'000);
+        field.cars[3].gap_to_front_ms = 1500;
+        EXPECT_EQ(next<ClosingIn>().has_value(), speed > 0);
+    }
+}
+
 TEST_F(QuietRace, a_chase_has_the_same_two_cars_and_a_smaller_gap) {
     struct Case {
         std::int32_t gap_before, gap_now;
