@@ -94,7 +94,7 @@ Summary::Fuel fuel_of(const LiveFacts& live) {
     Summary::Fuel fuel{.burn_per_lap = live.fuel.shown_per_lap(),
                        .burn_is_of_other_tracks = live.fuel.source() == "historical_fallback",
                        .has_energy = live.frame.session.ve_fraction.has_value()};
-    if (!live.fuel.samples().empty()) fuel.last_lap_burn = live.fuel.samples().back();
+    fuel.last_lap_burn = live.fuel.last_lap();
     if (const float* litres = live.frame.fuel.if_told(); litres && (*litres > 0 || has_tank(live.frame)))
         fuel.litres = std::max(*litres, 0.0F);
     if (live.frame.share_of_tank) {

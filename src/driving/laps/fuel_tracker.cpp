@@ -9,24 +9,21 @@
 #include <utility>
 
 namespace driving {
-namespace {
 
-float mean_with(std::deque<float>& samples, float used) {
-    if (samples.size() == 10) samples.pop_front();
+float FuelTracker::mean_with(std::deque<float>& samples, float used) {
+    if (samples.size() == most_samples) samples.pop_front();
     samples.push_back(used);
     return std::accumulate(samples.begin(), samples.end(), 0.0F) / static_cast<float>(samples.size());
-}
-
 }
 
 void FuelTracker::observe(const telemetry::TelemetryData& frame) {
     const float* tank = frame.fuel_capacity.if_told();
     tank_capacity_ = tank ? *tank : 120;
     lap_length_m_ = std::fmax(lap_length_m_, frame.distance);
+    energy_.step(frame);
 }
 
-std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time,
-                                           bool is_usual) {
+std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame, double lap_time, Lap lap) {
     const telemetry::Told<float> before = std::exchange(at_lap_start_, frame.fuel);
     const double driven_s = frame.timestamp - std::exchange(lap_began_at_, frame.timestamp);
     const auto share = frame.share_of_tank, share_before = std::exchange(share_at_lap_start_, share);
@@ -44,9 +41,19 @@ std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame
         return std::nullopt;
     }
     if (!is_plausible(used)) return std::nullopt;
-    per_lap_ = mean_with(samples_, used);
-    if (is_usual) usual_per_lap_ = mean_with(usual_samples_, used);
+    count(used, lap);
     return used;
+}
+
+void FuelTracker::count(float used, Lap lap) {
+    const bool is_neutralized = lap == Lap::neutralized;
+    last_lap_ = used;
+    laps_since_neutralized_ = is_neutralized ? 0 : std::min(laps_since_neutralized_ + 1, most_samples);
+    const bool knows_better = history_ != History::none || (!samples_.empty() && !are_neutralized_);
+    if (is_neutralized && knows_better) return;
+    if (std::exchange(are_neutralized_, is_neutralized) != is_neutralized) samples_.clear();
+    per_lap_ = mean_with(samples_, used);
+    if (lap == Lap::usual) usual_per_lap_ = mean_with(usual_samples_, used);
 }
 
 bool FuelTracker::is_plausible(float used) const {
@@ -87,12 +94,20 @@ void FuelTracker::set_historical_consumption(float per_lap, History history) {
 
 void FuelTracker::new_session() {
     FuelTracker next;
-    if (!samples_.empty())
+    if (!samples_.empty() && !are_neutralized_)
         next.set_historical_consumption(per_lap_ + saved_per_lap(), History::this_track);
     else if (history_ != History::none)
         next.set_historical_consumption(history_per_lap_, history_);
     next.baseline_per_lap_ = baseline_per_lap_;
+    next.energy_ = energy_;
+    next.energy_.begin_stint();
     *this = next;
+}
+
+std::optional<float> FuelTracker::energy_per_lap(const telemetry::SessionContext& session) const {
+    if (!(session.ve_per_lap > 0.0F)) return std::nullopt;
+    const auto per_litre = energy_.per_litre(), litres = shown_per_lap();
+    return per_litre && litres ? *per_litre * *litres : *session.ve_per_lap;
 }
 
 std::string_view FuelTracker::source() const {

@@ -193,13 +193,15 @@ bool began_at_line(const LapNotes& notes) {
 }
 
 void measure_lap(PerTrack& track, LapResult& lap, const Tick& tick) {
-    const bool saves = tick.saves_fuel || tick.asked_to_save;
+    using Lap = FuelTracker::Lap;
+    const Lap kind = lap.notes.was_neutralized               ? Lap::neutralized
+                     : tick.saves_fuel || tick.asked_to_save ? Lap::saved_fuel
+                                                             : Lap::usual;
     lap.driven.was_seen_whole |= began_at_line(lap.notes);
     if (lap.driven.visited_pit_lane)
         track.fuel.begin_lap(*lap.frame);  // he may have refuelled
     else
-        lap.fuel_used =
-            track.fuel.lap_done(*lap.frame, lap.driven.lap_time, !saves && !lap.notes.was_neutralized);
+        lap.fuel_used = track.fuel.lap_done(*lap.frame, lap.driven.lap_time, kind);
     track.pace.lap_done(lap.driven, lap.notes.is_valid, clock_at_line(lap, tick.race),
                         !lap.notes.was_neutralized);
     lap.pace = track.pace.seconds();

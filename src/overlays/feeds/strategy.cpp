@@ -59,11 +59,10 @@ std::optional<float> laps_short(const driving::Reach& reach, std::optional<float
 }
 
 // None when the car needs neither that nor fuel at its stop, as on the way through the pits for a penalty
-std::optional<float> energy_to_load(const driving::FuelStopPlan& plan,
-                                    const telemetry::TelemetryData& frame) {
-    const telemetry::SessionContext& session = frame.session;
-    const auto laps = static_cast<float>(plan.stop_lap - frame.lap_number);
-    const float left = session.ve_fraction.value_or(0) - laps * session.ve_per_lap.value_or(0);
+std::optional<float> energy_to_load(const driving::FuelStopPlan& plan, const Moment& now) {
+    const telemetry::SessionContext& session = now.frame.session;
+    const auto laps = static_cast<float>(plan.stop_lap - now.frame.lap_number);
+    const float left = session.ve_fraction.value_or(0) - laps * now.fuel.energy_per_lap(session).value_or(0);
     return plan.litres_to_add > 0 || plan.energy_to_set > left ? plan.energy_to_set : std::nullopt;
 }
 
@@ -126,7 +125,7 @@ std::optional<PitStrategyData> pit_strategy(const Moment& now) {
         .stop_kind = static_cast<std::uint32_t>(plan.kind),
         .stop_lap = plan.stop_lap,
         .litres_to_add = plan.litres_to_add,
-        .energy_to_set = energy_to_load(plan, now.frame),
+        .energy_to_set = energy_to_load(plan, now),
         .window_open_s = window ? std::optional(saturated<std::int32_t>(window->opens)) : std::nullopt,
         .window_close_s = window ? std::optional(saturated<std::int32_t>(window->closes)) : std::nullopt,
         .stops_missing = missing};

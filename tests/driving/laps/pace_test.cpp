@@ -23,9 +23,10 @@ struct Fuel : testing::Test {
         fuel.observe(frame);
         fuel.lap_done(frame, 90);
     }
-    std::optional<float> drive(float used, double lap_time = 90, bool is_usual = true) {
+    std::optional<float> drive(float used, double lap_time = 90,
+                               FuelTracker::Lap lap = FuelTracker::Lap::usual) {
         frame.fuel = litres -= used;
-        return fuel.lap_done(frame, lap_time, is_usual);
+        return fuel.lap_done(frame, lap_time, lap);
     }
 };
 
@@ -87,11 +88,51 @@ TEST_F(Fuel, is_remembered_from_session_to_session) {
 
 TEST_F(Fuel, that_he_saves_does_not_change_what_a_usual_lap_takes) {
     drive(3);
-    for (int lap = 0; lap < 3; ++lap) drive(2.6F, 90, false);
+    for (int lap = 0; lap < 3; ++lap) drive(2.6F, 90, FuelTracker::Lap::saved_fuel);
     EXPECT_NEAR(fuel.per_lap(), 2.7, 1e-4);
     EXPECT_NEAR(fuel.saved_per_lap(), 0.3, 1e-4);
     fuel.new_session();
     EXPECT_EQ(fuel.shown_per_lap(), 3);
+}
+
+TEST_F(Fuel, laps_behind_a_safety_car_tell_nothing_of_the_next_ones) {
+    const auto follow_safety_car = [&] { drive(1.5F, 90, FuelTracker::Lap::neutralized); };
+    follow_safety_car();
+    EXPECT_EQ(fuel.shown_per_lap(), 1.5F) << "nothing else is known yet";
+    drive(3);
+    for (int lap = 0; lap < 3; ++lap) follow_safety_car();
+    EXPECT_EQ(fuel.shown_per_lap(), 3);
+    EXPECT_EQ(fuel.saved_per_lap(), 0);
+    EXPECT_EQ(fuel.last_lap(), 1.5F);
+    EXPECT_TRUE(fuel.was_neutralized_lately());
+    for (int lap = 0; lap < 10; ++lap) drive(3);
+    EXPECT_FALSE(fuel.was_neutralized_lately());
+}
+
+// A litre is 2 %. The game tells the energy every five seconds, and of a lap half of what it takes.
+TEST_F(Fuel, of_a_lap_goes_with_its_energy) {
+    frame.session.ve_per_lap = 0.03F;
+    const auto burn = [&](float stint, float energy) {
+        for (int tick = 0; tick < 200; ++tick) {
+            frame.fuel = litres -= stint / 200;
+            energy -= 0.02F * stint / 200;
+            if (tick % 10 == 0) frame.session.ve_fraction = energy;
+            fuel.observe(frame);
+        }
+    };
+    drive(3);
+    burn(4, 0.9F);
+    EXPECT_EQ(fuel.energy_per_lap(frame.session), 0.03F) << "as the game tells it";
+    burn(4, 0.82F);
+    EXPECT_NEAR(*fuel.energy_per_lap(frame.session), 0.06, 0.001);
+    frame.is_in_pit_lane = true;
+    fuel.observe(frame);
+    frame.is_in_pit_lane = false;
+    litres = 60;
+    burn(8, 1);
+    EXPECT_NEAR(*fuel.energy_per_lap(frame.session), 0.06, 0.001);
+    frame.session.ve_per_lap.reset();
+    EXPECT_FALSE(fuel.energy_per_lap(frame.session)) << "not rationed";
 }
 
 TEST(LapsToGo, end_with_the_lap_on_which_the_time_is_up) {

@@ -58,7 +58,7 @@ bool may_attack(const Tick& tick) {
 
 bool needs_service(const Tick& tick) {
     if (owes_stop(tick.frame.session)) return true;
-    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    const auto reach = reach_with(fuel_laps(tick), tick);
     return reach && tick.laps_to_go && reach->laps < *tick.laps_to_go && !tick.saves_fuel;
 }
 

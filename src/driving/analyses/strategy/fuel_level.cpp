@@ -25,8 +25,8 @@ namespace {
 
 // What a lap takes: litres, or per cent of the energy
 NamedValue rate(const Tick& tick, const Reach& reach) {
-    const float amount =
-        reach.by_energy ? tick.frame.session.ve_per_lap.value_or(0) * 100 : tick.fuel_per_lap.value_or(0);
+    const float amount = reach.by_energy ? tick.frame.session.ve_fraction.value_or(0) / reach.laps * 100
+                                         : tick.fuel_per_lap.value_or(0);
     return {"rate", fmt::format("{:.1f}", amount)};
 }
 
@@ -81,7 +81,7 @@ bool FuelLevel::matters(const Tick& tick) {
 void FuelLevel::judge(const Tick& tick, Lines& lines) {
     if (!tick.frame.fuel.is_told()) return judge_without_litres(tick, lines);
     judge_start(tick, lines);
-    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    const auto reach = reach_with(fuel_laps(tick), tick);
     if (!reach || reach->laps >= 3) return told_below_.reset();
     if (is_last_lap(tick)) return judge_last_lap(tick, *reach, lines);
     told_tight_ = false;
@@ -180,7 +180,7 @@ void FuelLevel::lap_done(const Tick& tick, Lines& lines) {
     constexpr float thirsty = 1.2F;
     const auto used = tick.lap->fuel_used;
     if (!tick.race || !used || !tick.fuel_per_lap || *used <= thirsty * *tick.fuel_per_lap) return;
-    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    const auto reach = reach_with(fuel_laps(tick), tick);
     if (!reach || reach->is_enough(tick.laps_to_go) || !save_line_.start_if_due(tick.now)) return;
     lines.add({.key = "fuel.save",
                .priority = Priority::medium,

@@ -42,7 +42,7 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
     auto needed = fuel_to_the_end(tick);
     const float *fuel = frame.fuel.if_told(), *tank = frame.fuel_capacity.if_told();
     if (!tick.race || !laps || !needed || !fuel) return {};
-    const auto reach = reach_with(laps, frame.session);
+    const auto reach = reach_with(laps, tick);
     if (!reach) return {};
     // The larger reserve of a race by time is for filling up; it calls nobody in who gets to the end.
     const bool stops = (*needed > *fuel || reach->ends_by_energy(laps_to_drive(tick)))

@@ -37,7 +37,7 @@ bool spares_later_stop(const Tick& tick) {
     constexpr float due_soon = 3;  // laps: that stop will hardly be cheaper
     const auto by_fuel = fuel_laps(tick), stint = full_stint(tick);
     if (!stint || !by_fuel || !tick.laps_to_go) return true;  // nobody knows
-    const float reach = reach_with(by_fuel, tick.frame.session)->laps;
+    const float reach = reach_with(by_fuel, tick)->laps;
     const auto stops_for = [&](float laps) { return std::ceil(laps / *stint); };
     return reach < due_soon || stops_for(*tick.laps_to_go) <= stops_for(*tick.laps_to_go - reach);
 }
@@ -74,7 +74,7 @@ bool pit_lane_is_closed(const telemetry::TelemetryData& frame, const telemetry::
 }
 
 bool has_to_stay_out(const Tick& tick) {
-    const auto reach = reach_with(fuel_laps(tick), tick.frame.session);
+    const auto reach = reach_with(fuel_laps(tick), tick);
     return pit_lane_is_closed(tick) && !(reach && reach->laps < 1);
 }
 

@@ -41,9 +41,9 @@ std::string whole(float value) { return fmt::format("{:.0f}", value); }
 
 // By the game's own reckoning, where it has one. Without litres no stop is planned.
 Reach reach_of(const Tick& tick) {
-    const float by_game = tick.frame.fuel.is_told() ? tick.frame.fuel_estimated_laps : 0;
+    const float by_game = tick.frame.fuel.is_told() ? laps_by_game(tick) : 0;
     const auto laps = by_game > 0 ? std::optional(by_game) : fuel_laps(tick);
-    return reach_with(laps, tick.frame.session).value_or(Reach{unknown_laps});
+    return reach_with(laps, tick).value_or(Reach{unknown_laps});
 }
 
 // Until his first lap has been reckoned, nobody knows whether saving would do.

@@ -2,12 +2,9 @@
 
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
-#include "driving/coaching_state.h"
 #include "driving/reference/references.h"
 
 #include <algorithm>
-#include <numeric>
-#include <ranges>
 
 namespace driving {
 
@@ -16,14 +13,6 @@ namespace {
 // later it is decided.
 constexpr float at_the_very_most = 0.4F;
 float still_possible(float laps) { return laps >= 2 || laps < 1.5F ? at_the_very_most : 0.2F; }
-
-// The game tells what energy a lap takes by the last five.
-float burn_with_energy(const Tick& tick) {
-    const auto fuel = tick.coaching_state.fuel.get();
-    const auto last = fuel->samples() | std::views::reverse | std::views::take(5);
-    return last.empty() ? *tick.fuel_per_lap
-                        : std::accumulate(last.begin(), last.end(), 0.0F) / static_cast<float>(last.size());
-}
 
 bool saves_all_the_way(const std::optional<RaceFuel>& fuel, const Tick& tick) {
     return fuel && fuel->gets_home_by_saving() && !fuel->stop_is_quicker(tick.references.pit_loss);
@@ -57,10 +46,10 @@ RaceFuel::Grade RaceFuel::grade() const {
 std::optional<RaceFuel> race_fuel(const Tick& tick) {
     const auto by_fuel = fuel_laps(tick), needed = fuel_to_the_end(tick), stint = full_stint(tick);
     if (!tick.race || !by_fuel || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;
-    const Reach reach = *reach_with(by_fuel, tick.frame.session);
-    const float by_game = reach.by_energy ? 0 : tick.frame.fuel_estimated_laps;
+    const Reach reach = *reach_with(by_fuel, tick);
+    const float by_game = reach.by_energy ? 0 : laps_by_game(tick);
     const float laps = *laps_to_drive(tick);
-    const float per_lap = reach.by_energy ? burn_with_energy(tick) : *tick.fuel_per_lap;
+    const float per_lap = *tick.fuel_per_lap;
     const float without_saving = (by_game > 0 ? by_game : reach.laps) * per_lap / usual_burn(tick);
     return RaceFuel{.laps = *tick.laps_to_go,
                     .missing = *needed - reach.laps * per_lap,

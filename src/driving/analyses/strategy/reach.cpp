@@ -1,6 +1,7 @@
 #include "driving/analyses/strategy/reach.h"
 
 #include "base/numbers.h"
+#include "driving/coaching_state.h"
 #include "driving/laps/fuel_tracker.h"
 
 #include <algorithm>
@@ -10,12 +11,30 @@ namespace driving {
 
 namespace {
 constexpr float spare_laps = 0.1F;  // no lap takes exactly what the last ones did
+
+std::optional<float> energy_per_lap(const Tick& tick) {
+    return tick.coaching_state.fuel.get()->energy_per_lap(tick.frame.session);
+}
+
+std::optional<Reach> shorter_of(std::optional<float> fuel_laps, std::optional<float> energy,
+                                std::optional<float> energy_per_lap) {
+    const float energy_laps = energy.value_or(0) / energy_per_lap.value_or(0);
+    if (energy_laps > 0 && std::isfinite(energy_laps) && (!fuel_laps || energy_laps < *fuel_laps))
+        return Reach{energy_laps, true};
+    return fuel_laps ? std::optional(Reach{*fuel_laps}) : std::nullopt;
+}
 }
 
 std::optional<float> fuel_laps(const Tick& tick) {
     const float* fuel = tick.frame.fuel.if_told();
     if (!fuel || !(*fuel > 0) || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
     return std::min(*fuel / *tick.fuel_per_lap, 200.0F);
+}
+
+float laps_by_game(const Tick& tick) {
+    const float by_game = tick.frame.fuel_estimated_laps;
+    const bool is_doubtful = tick.coaching_state.fuel.get()->was_neutralized_lately();
+    return is_doubtful ? std::min(by_game, fuel_laps(tick).value_or(by_game)) : by_game;
 }
 
 float usual_burn(const Tick& tick) { return tick.fuel_per_lap.value_or(0) + tick.fuel_saved_per_lap; }
@@ -43,30 +62,31 @@ std::int32_t first_lap_to_stop(const Tick& tick, std::int32_t last) {
 std::optional<float> full_stint(const Tick& tick) {
     const float* tank = tick.frame.fuel_capacity.if_told();
     if (!tank || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
-    const float by_fuel = *tank / *tick.fuel_per_lap, energy = tick.frame.session.ve_per_lap.value_or(0);
-    return energy > 0 ? std::min(by_fuel, 1 / energy) : by_fuel;
+    const float by_fuel = *tank / *tick.fuel_per_lap;
+    const auto energy = energy_per_lap(tick);
+    return energy ? std::min(by_fuel, 1 / *energy) : by_fuel;
 }
 
 std::optional<float> energy_from(std::int32_t lap, const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
-    if (!session.ve_fraction || !(session.ve_per_lap > 0.0F) || !tick.laps_to_go) return std::nullopt;
+    const auto per_lap = energy_per_lap(tick);
+    if (!session.ve_fraction || !per_lap || !tick.laps_to_go) return std::nullopt;
     const float reserve = session.total_race_laps > 0 ? 0 : 1;  // by time it may last a lap longer
     const float laps = tick.laps_driven + *tick.laps_to_go - static_cast<float>(lap) + reserve;
-    return std::clamp(fuel_to_the_end(laps, *session.ve_per_lap), 0.0F, 1.0F);
+    const float without_saving = tick.fuel_per_lap > 0.0F ? usual_burn(tick) / *tick.fuel_per_lap : 1;
+    return std::clamp(fuel_to_the_end(laps, *per_lap * without_saving), 0.0F, 1.0F);
 }
 
-std::optional<Reach> reach_with(std::optional<float> fuel_laps, const telemetry::SessionContext& session) {
-    const float energy_laps = session.ve_fraction.value_or(0) / session.ve_per_lap.value_or(0);
-    if (energy_laps > 0 && std::isfinite(energy_laps) && (!fuel_laps || energy_laps < *fuel_laps))
-        return Reach{energy_laps, true};
-    return fuel_laps ? std::optional(Reach{*fuel_laps}) : std::nullopt;
+std::optional<Reach> reach_with(std::optional<float> fuel_laps, const Tick& tick) {
+    return shorter_of(fuel_laps, tick.frame.session.ve_fraction, energy_per_lap(tick));
 }
 
 std::optional<Reach> shown_reach(const FuelTracker& fuel, std::optional<float> litres,
                                  const telemetry::TelemetryData& frame) {
     const float laps =
         laps_without_litres(fuel, frame).value_or(fuel.laps_with(litres, frame.fuel_estimated_laps));
-    return reach_with(laps > 0 ? std::optional(laps) : std::nullopt, frame.session);
+    return shorter_of(laps > 0 ? std::optional(laps) : std::nullopt, frame.session.ve_fraction,
+                      fuel.energy_per_lap(frame.session));
 }
 
 std::optional<float> laps_without_litres(const FuelTracker& fuel, const telemetry::TelemetryData& frame) {

@@ -21,8 +21,7 @@ struct Reach {
         return by_energy && !is_enough(laps_to_go);
     }
 };
-[[nodiscard]] std::optional<Reach> reach_with(std::optional<float> fuel_laps,
-                                              const telemetry::SessionContext& session);
+[[nodiscard]] std::optional<Reach> reach_with(std::optional<float> fuel_laps, const Tick& tick);
 // As pages, overlays and answers tell it, so that they agree. `litres`: none where the game tells none.
 [[nodiscard]] std::optional<Reach> shown_reach(const FuelTracker& fuel, std::optional<float> litres,
                                                const telemetry::TelemetryData& frame);
@@ -46,6 +45,9 @@ template <class Race>
 [[nodiscard]] std::int32_t last_lap_with(const Tick& tick, float laps);
 // Who stops before this one, and not on `last`, has to stop once more.
 [[nodiscard]] std::int32_t first_lap_to_stop(const Tick& tick, std::int32_t last);
+
+// By the game's own reckoning, where it has one; 0: it has none. It may go by laps behind a safety car.
+[[nodiscard]] float laps_by_game(const Tick& tick);
 
 // Laps on a full tank and, where the rules ration it, with all the energy
 [[nodiscard]] std::optional<float> full_stint(const Tick& tick);

@@ -546,6 +546,22 @@ TEST_F(FuelPlan, nobody_pushes_whose_energy_does_not_last) {
     EXPECT_EQ(see(45), Keys{"fuel.energy_splash"});
 }
 
+TEST_F(FuelPlan, a_game_that_counts_laps_behind_a_safety_car_promises_too_much) {
+    at_lap(5, 14.5F);
+    frame.fuel_estimated_laps = 9;
+    PitWindow window;
+    EXPECT_EQ(ask(window), Keys{});
+    FuelTracker tracker;
+    frame.distance = 4000;
+    tracker.observe(frame);
+    tracker.begin_lap(frame);
+    frame.fuel = 13;
+    tracker.lap_done(frame, 90, FuelTracker::Lap::neutralized);
+    coaching_state.fuel.set(tracker);
+    EXPECT_EQ(ask(window), Keys{"pitwin.open"});
+    EXPECT_EQ(lines.waiting()[0].line.values[1], (NamedValue{"close", "8"}));
+}
+
 TEST_F(FuelPlan, a_safety_car_may_have_saved_enough) {
     safety_car(true);
     EXPECT_EQ(see(45), Keys{});
