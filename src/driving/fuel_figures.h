@@ -28,6 +28,7 @@ struct FuelStopPlan {
     std::optional<float> needed;  // l to the end
     // What has to be set for the stop where the rules ration it, 0 to 1. The fuel follows it.
     std::optional<float> energy_to_set;
+    std::optional<float> energy_this_lap;  // ... for who comes in now, and has to get further with it
     telemetry::Tyre tyres = telemetry::Tyre::unknown;  // to change to; unknown: the same kind again
     std::string_view called_in_for{};                  // "a puncture"; empty: by the fuel alone
 };

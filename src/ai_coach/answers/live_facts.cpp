@@ -3,6 +3,7 @@
 #include "ai_coach/answers/prompts.h"
 #include "base/imperial_units.h"
 #include "base/numbers.h"
+#include "driving/analyses/strategy/decide_stop.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/driving_snapshot.h"
@@ -73,7 +74,11 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
     const driving::FuelStopPlan& plan = live.driving.fuel_stop;
     if (fuel.to_the_end != ToTheEnd::needs_stop || plan.kind != driving::FuelStopPlan::Kind::stop) return;
     if (plan.energy_to_set) {
+        constexpr float noticeable = 0.05F;
         fuel.energy_to_set = std::ceil(*plan.energy_to_set * 100);
+        if (live.frame.lap_number >= plan.first_lap
+            && plan.energy_this_lap > *plan.energy_to_set + noticeable)
+            fuel.energy_this_lap = std::ceil(*plan.energy_this_lap * 100);
         return;
     }
     // Who stops for energy alone needs no fuel.
@@ -308,7 +313,8 @@ bool is_last_lap(const LiveFacts& live) {
 bool needs_fuel_stop(const LiveFacts& live) {
     const driving::FuelOutlook& outlook = live.driving.fuel;
     const auto& stop = live.driving.next_stop;
-    return outlook.feasibility == "impossible" || (outlook.splash && stop && stop->is_to_come());
+    return outlook.feasibility == "impossible" || (outlook.splash && stop && stop->is_to_come())
+           || (outlook.asks_to_save() && driving::refuels_when_called_in(live.driving));
 }
 
 void add_live_facts(SessionSummary& facts, const LiveFacts& live) {

@@ -25,7 +25,8 @@ struct LiveFacts {
 // There is no way into the pits any more.
 [[nodiscard]] bool is_last_lap(const LiveFacts& live);
 
-// It does not last, or saving it would cost more than the stop that he has been told to make.
+// It does not last, or saving it would cost more than the stop that he has been told to make, or he comes in
+// for something else anyway.
 [[nodiscard]] bool needs_fuel_stop(const LiveFacts& live);
 
 // Fuel, tyres, technique, corners, vehicle dynamics and strategy.

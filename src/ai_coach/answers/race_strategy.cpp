@@ -161,7 +161,10 @@ void add_fuel(Section& section, const LiveFacts& live, const SessionSummary::Fue
     if (saves && !needs_stop)
         section.add(fmt::format("Save {}L per lap", driving::litres_phrase(outlook.save_per_lap).text));
     else if (fuel.energy_to_set)
-        section.add(fmt::format("Set the energy to {:.0f}% for the stop", *fuel.energy_to_set));
+        section.add(fmt::format("Set the energy to {:.0f}% for the stop{}", *fuel.energy_to_set,
+                                fuel.energy_this_lap
+                                    ? fmt::format(", or to {:.0f}% to pit this lap", *fuel.energy_this_lap)
+                                    : ""));
     else if (fuel.to_add)
         section.add(fuel.takes_full_tank ? "Fill the tank at the stop"
                                          : fmt::format("Add {:.0f}L at the stop", *fuel.to_add));

@@ -49,6 +49,7 @@ struct SessionSummary {
         bool takes_full_tank = false;             // ... and more would not go in
         std::optional<float> to_start_with;       // l, for the whole race; it has not begun, and he has less
         std::optional<float> energy_to_set;       // per cent; in place of the liters, which follow it
+        std::optional<float> energy_this_lap;     // ... when he comes in now, and it takes more
     };
     struct Tyres {
         // FL, FR, RL, RR; core °C and psi

@@ -143,7 +143,10 @@ std::string end_sentence(const Summary::Fuel& fuel, const Texts& texts) {
 
 std::string refuelling_sentence(const Summary::Fuel& fuel, const Texts& texts) {
     if (fuel.energy_to_set)
-        return texts.translate("pitwin.energy_to_set", {{"percent", whole(*fuel.energy_to_set)}});
+        return sentences({texts.translate("pitwin.energy_to_set", {{"percent", whole(*fuel.energy_to_set)}}),
+                          fuel.energy_this_lap ? texts.translate("voice.energy_this_lap",
+                                                                 {{"percent", whole(*fuel.energy_this_lap)}})
+                                               : ""});
     if (fuel.takes_full_tank) return texts.translate("voice.fuel_fill_up");
     return fuel.to_add > 0.0F ? texts.translate("voice.fuel_to_add", {{"liters", whole(*fuel.to_add)}}) : "";
 }

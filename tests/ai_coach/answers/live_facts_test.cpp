@@ -235,6 +235,35 @@ TEST_F(Live, who_has_to_save_a_little_hears_it) {
     EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::lasts);
 }
 
+TEST_F(Live, who_is_called_in_for_tires_fills_up_and_need_not_save) {
+    burns(3);
+    frame.session.session_type = telemetry::session_type::race;
+    snapshot.laps_to_go = 12;
+    snapshot.fuel = {"marginal", 7, 0.6F, false, true};
+    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop, .litres_to_add = 7.3F};
+    snapshot.next_stop = {.latest = 4, .called_in_for = "other tires"};
+    EXPECT_EQ(facts().fuel->to_add, 8);
+    EXPECT_THAT(facts().race_strategy, AllOf(HasSubstr("Add 8L at the stop"), Not(HasSubstr("Save"))));
+    snapshot.fuel_stop.litres_to_add = 0;
+    EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::is_tight) << "a drive-through";
+}
+
+TEST_F(Live, who_stops_early_needs_more_energy) {
+    burns(3);
+    frame.session.session_type = telemetry::session_type::race;
+    frame.lap_number = 7;
+    snapshot.laps_to_go = 14;
+    snapshot.fuel = {"impossible", 9, 2, true, true};
+    snapshot.fuel_stop = {.kind = driving::FuelStopPlan::Kind::stop,
+                          .stop_lap = 11,
+                          .first_lap = 6,
+                          .energy_to_set = 0.4F,
+                          .energy_this_lap = 0.55F};
+    EXPECT_THAT(facts().race_strategy, HasSubstr("energy to 40% for the stop, or to 55% to pit this lap"));
+    snapshot.fuel_stop.first_lap = 8;
+    EXPECT_FALSE(facts().fuel->energy_this_lap) << "he would have to stop once more";
+}
+
 TEST_F(Live, a_stop_for_fuel_has_its_amount) {
     burns(3);
     frame.session.session_type = telemetry::session_type::race;

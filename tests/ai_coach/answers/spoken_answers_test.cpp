@@ -105,12 +105,14 @@ TEST(SpokenAnswers, fuel_and_tyres) {
     EXPECT_EQ(at_end(ToTheEnd::needs_stop), "10.0 for 3. radio.strat.fuel_cannot_finish.");
     EXPECT_EQ(of_fuel({.litres = 10, .laps = 3.5F, .to_the_end = ToTheEnd::needs_stop, .to_add = 52}),
               "10.0 for 3. radio.strat.fuel_cannot_finish. voice.fuel_to_add.");
-    EXPECT_EQ(of_fuel({.litres = 40,
-                       .laps = 3.5F,
-                       .energy_ends_first = true,
-                       .to_the_end = ToTheEnd::needs_stop,
-                       .energy_to_set = 62}),
-              "40.0, energy for 3. radio.strat.energy_cannot_finish. pitwin.energy_to_set.");
+    EXPECT_EQ(
+        of_fuel({.litres = 40,
+                 .laps = 3.5F,
+                 .energy_ends_first = true,
+                 .to_the_end = ToTheEnd::needs_stop,
+                 .energy_to_set = 62,
+                 .energy_this_lap = 80}),
+        "40.0, energy for 3. radio.strat.energy_cannot_finish. pitwin.energy_to_set. voice.energy_this_lap.");
     EXPECT_EQ(at_end(ToTheEnd::is_tight, 0.3F), "10.0 for 3. fuel.marginal.");
     EXPECT_EQ(of_fuel({.litres = 10,
                        .laps = 3.5F,

@@ -73,4 +73,10 @@ bool is_called_in(const Tick& tick) {
     return last->next_stop && !last->next_stop->called_in_for.empty();
 }
 
+bool refuels_when_called_in(const DrivingSnapshot& driving) {
+    const FuelStopPlan& plan = driving.fuel_stop;
+    return driving.next_stop && driving.next_stop->is_to_come() && !driving.next_stop->called_in_for.empty()
+           && (plan.litres_to_add > 0 || plan.energy_to_set);
+}
+
 }

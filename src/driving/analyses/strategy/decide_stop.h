@@ -6,6 +6,7 @@
 
 namespace driving {
 
+struct DrivingSnapshot;
 struct Tick;
 
 // `plan`: with what the analyses have called him in for. None: nothing is reckoned yet, or he is in the pits,
@@ -15,5 +16,7 @@ struct Tick;
 // Whatever the fuel says, he has to come in at once: nobody tells him of a later lap then. As of the last
 // tick, when all analyses had their say.
 [[nodiscard]] bool is_called_in(const Tick& tick);
+// ... for tires or repairs, and fills up there: he need not save.
+[[nodiscard]] bool refuels_when_called_in(const DrivingSnapshot& driving);
 
 }

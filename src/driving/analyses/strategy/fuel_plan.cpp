@@ -65,7 +65,8 @@ FuelStopPlan fuel_stop_plan(const Tick& tick) {
             .burn_per_lap = usual_burn(tick),
             .needed = stops ? *needed : to_the_end,
             // He may come in a lap before the last one.
-            .energy_to_set = energy_from(std::max(stop_lap - 1, frame.lap_number), tick)};
+            .energy_to_set = energy_from(std::max(stop_lap - 1, frame.lap_number), tick),
+            .energy_this_lap = energy_from(frame.lap_number, tick)};
 }
 
 void call_in(FuelStopPlan& plan, const Tick& tick, std::string_view reason) {

@@ -96,6 +96,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     if (!settle(now.grade, tick.now) || !pause_.is_due(tick.now) || !is_news(now, *fuel)) return;
     const bool waits = now.stop_lap == now.lap && has_to_stay_out(tick);
     if (has_to_stop && (waits || is_called_in(tick))) return;  // what he gets there may be enough
+    if (refuels_when_called_in(*tick.coaching_state.driving.get())) return;
     pause_.start(tick.now);
     const Told before = std::exchange(offered_, now);
     const WhenHeard knows = [now](FuelStrategy& self) { self.told_ = now; };

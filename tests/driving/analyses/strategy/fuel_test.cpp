@@ -523,6 +523,17 @@ TEST_F(FuelPlan, who_is_to_save_is_not_called_in) {
     EXPECT_EQ(ask(window), Keys{"pitwin.critical"});
 }
 
+TEST_F(FuelPlan, who_is_called_in_for_tires_fills_up_and_need_not_save) {
+    DrivingSnapshot last;
+    last.fuel_stop.litres_to_add = 4;
+    last.next_stop = {.latest = 11, .called_in_for = "other tires"};
+    coaching_state.driving.set(last);
+    EXPECT_EQ(drive(28), Keys{});
+    last.fuel_stop.litres_to_add = 0;
+    coaching_state.driving.set(last);
+    EXPECT_EQ(drive(28), Keys{"fuel.marginal"}) << "a drive-through";
+}
+
 TEST_F(FuelPlan, knows_of_stops_to_come) {
     frame.session.missing_mandatory_pits = 1;
     EXPECT_EQ(drive(20), Keys{});
