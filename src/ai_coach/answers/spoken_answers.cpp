@@ -158,12 +158,28 @@ std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
     return fuel.laps < 1.0F && !fuel.litres ? end : sentences({tank, end, refuelling_sentence(fuel, texts)});
 }
 
-std::string tyre_answer(const Summary::Tyres& tyres, bool wants_pressures, const Texts& texts) {
+enum class Asked : std::uint8_t { temperatures, pressures, wear };
+
+Asked asked_of_tyres(const VoiceCommand& question) {
+    if (question.words == "pressures") return Asked::pressures;
+    return question.words == "wear" ? Asked::wear : Asked::temperatures;
+}
+
+std::string wear_sentence(const Summary::Tyres& tyres, const Texts& texts) {
+    if (tyres.wear)
+        return texts.translate("voice.tire_wear", {{"wear", whole(std::ranges::max(*tyres.wear))}});
+    // A game that tells nothing of them yet is not blamed.
+    return texts.translate(tyres.temperatures || tyres.pressures ? "voice.not_told" : "voice.no_tire_data");
+}
+
+std::string tyre_answer(const Summary::Tyres& tyres, Asked asked, const Texts& texts) {
+    const bool wants_pressures = asked == Asked::pressures;
     const auto flat = tyres.pressures ? driving::flat_tyre(*tyres.pressures) : std::nullopt;
     if (flat && !wants_pressures)
         return sentences(
             {texts.translate("pressure.loss_other", {{"pos", driving::wheel_phrase(texts, *flat)}}),
-             tyre_answer(tyres, true, texts)});
+             tyre_answer(tyres, Asked::pressures, texts)});
+    if (asked == Asked::wear) return wear_sentence(tyres, texts);
     const auto& readings = wants_pressures ? tyres.pressures : tyres.temperatures;
     if (!readings) return texts.translate("voice.no_tire_data");
     const auto say = wants_pressures ? tenths : whole;
@@ -338,11 +354,15 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
     if (!session || !topic) return std::nullopt;
     using enum Topic;
     using Balance = Summary::Setup::Balance;
+    const auto of_tires = [&](Asked asked) {
+        return tyre_answer(session->tyres.value_or(Summary::Tyres{}), asked, texts);
+    };
     switch (*topic) {
         case something_else:
         case strategy: break;
-        case pressures:
-        case tires: return tyre_answer(session->tyres.value_or(Summary::Tyres{}), topic == pressures, texts);
+        case pressures: return of_tires(Asked::pressures);
+        case tires:
+            return of_tires(asks_for_wear(question.question_text()) ? Asked::wear : Asked::temperatures);
         case fuel: return fuel_answer(session->fuel.value_or(Summary::Fuel{}), texts);
         case energy:  // elsewhere it may be the battery's
             return session->fuel && session->fuel->has_energy
@@ -381,7 +401,7 @@ std::optional<std::string> answer_from_facts(const VoiceCommand& question,
     }
     log_info("PTT: answered from telemetry, no model call (CVX-4517)");
     const auto of_tires = [&] {
-        return tyre_answer(session->tyres.value_or(Summary::Tyres{}), question.words == "pressures", texts);
+        return tyre_answer(session->tyres.value_or(Summary::Tyres{}), asked_of_tyres(question), texts);
     };
     switch (question.kind) {
         case status: return status_answer(*session, texts);

@@ -72,10 +72,10 @@ const std::vector<Contraction>& contractions() {
 // In every list the first that fits wins.
 struct Table {
     Phrases question_words, question_parts, corner_words;
-    Phrases beside_corners;  // words of a question on how he takes one
-    Phrases pressure_stems;  // in a question about tires
-    Phrases advice_stems;    // "how do I get", "why", "which tires"; "ça tire" is French and means none
-    Phrases others_stems;    // "does the leader"
+    Phrases beside_corners;              // words of a question on how he takes one
+    Phrases pressure_stems, wear_stems;  // in a question about tires
+    Phrases advice_stems;  // "how do I get", "why", "which tires"; "ça tire" is French and means none
+    Phrases others_stems;  // "does the leader"
     std::vector<Phrases> numbers;  // in each language from one on
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
@@ -92,11 +92,11 @@ constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
                   field<&T::corner_words>(), field<&T::beside_corners>(), field<&T::pressure_stems>(),
-                  field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::numbers>(),
-                  field<&T::negations>(), field<&T::before_orders>(), field<&T::owning>(),
-                  field<&T::with_words>(), field<&T::wishes>(), field<&T::between_aid_and_step>(),
-                  field<&T::negations_behind>(), field<&T::taking_back>(), field<&T::aids>(),
-                  field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::wear_stems>(), field<&T::advice_stems>(), field<&T::others_stems>(),
+                  field<&T::numbers>(), field<&T::negations>(), field<&T::before_orders>(),
+                  field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
+                  field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::taking_back>(),
+                  field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways.
@@ -113,7 +113,8 @@ const Table& table() {
         const auto read = asset("questions/phrases.json").and_then(from_json<Table>);
         if (!read) log_error("Failed to read the phrases of spoken questions: {}", read.error().text);
         Table found = read.value_or(Table{});
-        for (Phrases* stems : {&found.pressure_stems, &found.advice_stems, &found.others_stems})
+        for (Phrases* stems :
+             {&found.pressure_stems, &found.wear_stems, &found.advice_stems, &found.others_stems})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
         std::ranges::transform(found.beside_corners, found.beside_corners.begin(), normalize_for_matching);
         std::ranges::transform(found.between_aid_and_step, found.between_aid_and_step.begin(),
@@ -334,6 +335,10 @@ bool asks_for_advice(std::string_view text) {
     return has_any(table().advice_stems, padded) || has_any(table().others_stems, padded);
 }
 
+bool asks_for_wear(std::string_view text) {
+    return has_any(table().wear_stems, " " + normalize_for_matching(text) + " ");
+}
+
 VoiceCommand match_voice_command(std::string_view text) {
     const Words said = words(text);
     const std::string padded = " " + normalize_for_matching(text) + " ";
@@ -345,7 +350,10 @@ VoiceCommand match_voice_command(std::string_view text) {
         if (answers_with_figures && asks_for(Kind::tires, padded)) {
             quick->and_tires = asks_for(Kind::fuel, padded);
             if (quick->and_tires) quick->kind = Kind::fuel;
-            if (has_any(table().pressure_stems, padded)) quick->words = "pressures";
+            if (has_any(table().pressure_stems, padded))
+                quick->words = "pressures";
+            else if (asks_for_wear(text))
+                quick->words = "wear";
         }
         const bool wants_others = quick->words == "pressures" && asks_for_pressures_to_set(text);
         if (!answers_with_figures || (!wants_others && !asks_for_advice(text))) return *quick;

@@ -31,6 +31,7 @@ const Texts texts{1,
                      {"voice.fuel_report_by_energy", {"{liters}, energy for {laps}"}},
                      {"voice.fuel_report_last_burn", {"{liters} at {burn}"}},
                      {"voice.tire_report", {"{fl} {fr} {rl} {rr}"}},
+                     {"voice.tire_wear", {"worn {wear}"}},
                      {"radio.gap_battle", {"P{pos} {ahead} ahead{trend} {behind} behind"}},
                      {"radio.gap_ahead", {"P{pos} {gap} ahead{trend}"}},
                      {"radio.gap_behind", {"P{pos} {gap} behind"}},
@@ -143,6 +144,25 @@ TEST(SpokenAnswers, fuel_and_tyres_in_one_breath) {
     for (const char* said : {"fuel and tires?", "gasolina e pneus?", "nein, nicht der sprit, die reifen."})
         EXPECT_EQ(answer_from_facts(match_voice_command(said), session, texts), "40.0 for 7. 80 81 82 83.")
             << said;
+}
+
+TEST(SpokenAnswers, who_asks_for_worn_tyres_hears_no_temperatures) {
+    const Summary::Tyres silent{.temperatures = {{80, 81, 82, 83}}};
+    Summary::Tyres telling = silent;
+    telling.wear = {{3, 12.4F, 5, 6}};
+    for (const char* said : {"Are my tires worn?", "Sind meine Reifen abgefahren?",
+                             "¿Se me han gastado las ruedas?", "Mes pneus sont usés ?",
+                             "Le gomme sono consumate?", "Meus pneus estão gastos?", "टायर घिस गए हैं?"}) {
+        const VoiceCommand question = match_voice_command(said);
+        EXPECT_EQ(answer_from_facts(question, Summary{.tyres = telling}, texts), "worn 12") << said;
+        EXPECT_EQ(answer_from_facts(question, Summary{.tyres = silent}, texts), "voice.not_told") << said;
+        EXPECT_EQ(answer_from_facts(question, Summary{}, texts), "voice.no_tire_data") << said;
+    }
+    EXPECT_EQ(answer_on_topic({.kind = free_form, .words = "Are the fronts worn?"}, Summary{.tyres = telling},
+                              texts),
+              "worn 12");
+    EXPECT_EQ(answer_from_facts(match_voice_command("How are my tires?"), Summary{.tyres = telling}, texts),
+              "80 81 82 83");
 }
 
 TEST(SpokenAnswers, how_long_it_still_takes) {
