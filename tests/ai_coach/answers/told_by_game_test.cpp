@@ -19,7 +19,8 @@ TEST(ToldByGame, a_penalty_with_what_it_asks_of_him) {
         {GameKind::ACC, Penalty::none, 0, "You have no penalty."},
         {GameKind::Forza, Penalty::none, 0, "This game doesn't tell me that."},
         {GameKind::ACEvo, Penalty::disqualification, 0, "You've been disqualified."},
-        {GameKind::ACC, Penalty::drive_through, 0, "You have a drive-through penalty."},
+        {GameKind::ACC, Penalty::drive_through, 0,
+         "You have a drive-through penalty. Go through the pits without stopping."},
         {GameKind::ACC, Penalty::stop_and_go, 20, "You have a 20-second stop-and-go."},
         {GameKind::F1, Penalty::stop_and_go, 5, "You have a stop-and-go penalty."},  // and 5 s at the flag
         {GameKind::F1, Penalty::added_time, 5, "Penalty, 5 seconds."},

@@ -190,6 +190,8 @@ TEST_F(RaceEngineer, who_has_to_come_in_for_a_penalty_is_called_in_on_each_lap_t
     EXPECT_EQ(calls_with(none, 100), 0);
     EXPECT_EQ(calls_with(drive_through, 50), 0);
     EXPECT_EQ(calls_with(drive_through, 150), 2);
+    EXPECT_THAT(heard(), Contains(HasSubstr("ox this lap, and drive through without stopping")))
+        << "else it stays owed";
     EXPECT_EQ(calls_with(added_time, 100), 0);
     EXPECT_EQ(calls_with(slow_down, 100), 0);
     frame.session.safety_car_status = telemetry::safety_car::full;

@@ -72,6 +72,13 @@ std::optional<float> worn_pads(const Tick& tick) {
     return std::ranges::min(*pads);
 }
 
+// Whoever stops at his box has not served a drive-through.
+std::string penalty_call_key(const Tick& tick) {
+    const bool only_drives_through = tick.frame.penalty == telemetry::Penalty::drive_through
+                                     && tyres_to_fit(tick) == telemetry::Tyre::unknown;
+    return only_drives_through ? "radio.pit_call_drive_through" : pit_call_key(tick);
+}
+
 // Who is served has not served it, and needs another stop for his fuel. Of some penalties nobody knows.
 void call_in_for_penalty(const Tick& tick, FuelStopPlan& plan) {
     const bool takes_nothing =
@@ -151,7 +158,9 @@ void PitWindow::call_in(const Tick& tick) {
     if (!is_due && !(nears_pits && owes_call_for_penalty(tick))) return;
     stint_.owes_call = false;
     called_in_on_ = tick.frame.lap_number;
-    tick.radio_calls.add({.key = pit_call_key(tick), .priority = Priority::high, .kind = "pitcall"});
+    tick.radio_calls.add({.key = is_due ? pit_call_key(tick) : penalty_call_key(tick),
+                          .priority = Priority::high,
+                          .kind = "pitcall"});
 }
 
 PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<MandatoryStop>& stop,
