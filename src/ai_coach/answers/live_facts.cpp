@@ -213,6 +213,7 @@ std::optional<Summary::Place> place_of(const LiveFacts& live) {
 // The time that a race by laps may take at most is not when it ends.
 Summary::ToGo to_go(const LiveFacts& live) {
     const telemetry::SessionContext& session = live.frame.session;
+    if (live.frame.outcome != telemetry::Outcome::open) return {.is_over = true};
     Summary::ToGo to_go{.is_untold =
                             !session.total_race_laps && !session.time_remaining_ms && !live.frame.is_empty()};
     if (session.is_race()) to_go.laps = live.driving.whole_laps_to_go();

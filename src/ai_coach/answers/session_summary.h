@@ -89,6 +89,7 @@ struct SessionSummary {
     struct ToGo {
         std::optional<std::int32_t> laps, minutes;
         bool is_untold = false;  // by this game
+        bool is_over = false;    // for him
     };
 
     bool is_in_imperial_units = false;  // as the language model tells it; all figures here are metric

@@ -340,6 +340,7 @@ std::optional<std::string> to_go_answer(const Summary::ToGo& to_go, const Texts&
     const auto part = [&](const char* key, const char* name, std::optional<std::int32_t> count) {
         return count ? texts.translate(key, {{name, *count}}) : std::string();
     };
+    if (to_go.is_over) return texts.translate("voice.is_over");
     if (to_go.is_untold) return texts.translate("voice.not_told");
     if (!to_go.laps && !to_go.minutes) return std::nullopt;
     return sentences({part("voice.laps_to_go", "laps", to_go.laps),

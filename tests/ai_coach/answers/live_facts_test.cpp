@@ -219,6 +219,10 @@ TEST_F(Live, laps_to_go_are_no_guess) {
     EXPECT_EQ(facts().to_go.minutes, 45);
     snapshot.end_is_guessed = false;
     EXPECT_EQ(facts().to_go.laps, 18);
+    frame.session.time_remaining_ms = 0;
+    EXPECT_FALSE(facts().to_go.is_over) << "he still has to reach the line";
+    frame.outcome = telemetry::Outcome::finished;
+    EXPECT_TRUE(facts().to_go.is_over);
 }
 
 TEST_F(Live, who_has_to_save_a_little_hears_it) {

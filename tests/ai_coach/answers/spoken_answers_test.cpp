@@ -173,6 +173,7 @@ TEST(SpokenAnswers, how_long_it_still_takes) {
     };
     EXPECT_EQ(answer({.laps = 25, .minutes = 45}), "25 laps to the flag. 45 minutes left.");
     EXPECT_EQ(answer({.laps = 1}), "This is the last lap.");
+    EXPECT_EQ(answer({.is_over = true}), "It's over.");
     EXPECT_EQ(answer({}), std::nullopt);
 }
 
