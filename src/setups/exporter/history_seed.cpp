@@ -97,6 +97,7 @@ std::optional<Findings> from_the_history(Workbench& bench, const SeedOrder& orde
     IssueAggregator rules(bench.parts.texts);
     rules.car = {seat.game,  seat.car,      names::car_class(seat.game, seat.car, seat.vehicle_class),
                  car.limits, car.ac_window, lever_history(bench.db, seat.stored_car(), seat.stored_track())};
+    rules.car.has_setup = bench.setup_of(seat).values.filled;
     const auto [metrics, samples_per_lap] =
         history_as_metrics(*history, lap_time_for(bench.db, order), order.variant.session, order.tyres);
     Findings findings = rules.analyse_history(metrics, samples_per_lap);

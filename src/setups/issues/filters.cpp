@@ -63,9 +63,10 @@ void drop_downforce_increases_when_drag_limited(IssueList& issues, const SetupMe
     });
 }
 
-// In a game whose garage is not known, a car without a class may have no wings.
+// A car without a class may have no wings, unless its garage tells of them or a setup of ours has them.
 bool may_lack(const rules::Car& car, SetupParameter parameter) {
-    return !car.limits && car.car_class == names::CarClass::unknown
+    const bool is_told = car.limits && !car.limits->guessed[static_cast<std::size_t>(lever(parameter).range)];
+    return !is_told && !car.has_setup && car.car_class == names::CarClass::unknown
            && (parameter == RearWing || parameter == Splitter);
 }
 
@@ -74,13 +75,24 @@ bool can_adjust(const rules::Car& car, SetupParameter parameter) {
            && (!car.fixed_setup || is_in_car_lever(parameter));
 }
 
+// Slides everywhere take more than one lever: the advice against them names a bar and the wing.
+std::vector<SetupParameter> levers_of(const SetupIssue& issue) {
+    if (issue.action) return {issue.action->parameter};
+    if (issue.kind == SetupIssueKind::understeer) return {FrontArb, RearWing};
+    if (issue.kind == SetupIssueKind::oversteer) return {RearArb, RearWing};
+    return {};
+}
+
 IssueList drop_fixed_levers(IssueList& issues, const rules::Car& car) {
     IssueList dropped;
     std::erase_if(issues, [&](const SetupIssue& issue) {
-        if (!issue.action || can_adjust(car, issue.action->parameter)) return false;
+        const auto needed = levers_of(issue);
+        const auto fixed = std::ranges::find_if_not(
+            needed, [&](SetupParameter parameter) { return can_adjust(car, parameter); });
+        if (fixed == needed.end()) return false;
         dropped.push_back(issue);
         setup_log.info("[SETUP] dropped {} - {} is not adjustable on {}", issue.affected_area,
-                       lever(issue.action->parameter).spoken, car.name);
+                       lever(*fixed).spoken, car.name);
         return true;
     });
     return dropped;

@@ -48,28 +48,41 @@ void log_gates(const Window& window, const Rates& rates) {
         n(oversteer) - n(slow_oversteer) - n(mid_oversteer) - n(fast_oversteer));
 }
 
+std::string advise_on_bar(const Window& window, std::string_view key) {
+    return window.advise(window.is_race() ? fmt::format("{}_race", key) : std::string(key));
+}
+
+// The car has no such lever, or it stands at its end.
+bool is_spent(const Car& car, SetupParameter parameter, SetupDirection direction) {
+    return lever_is_fixed(car.limits, parameter) || car.levers.exhausted(parameter, direction);
+}
+
 // Softening one end does what stiffening the other does. They take turns, so that neither bar ends far from
 // where it belongs.
-bool is_turn_of_other_bar(const LeverHistory& levers, SetupParameter bar) {
+bool is_turn_of_other_bar(const Car& car, SetupParameter bar) {
     const SetupParameter other = bar == FrontArb ? RearArb : FrontArb;
-    return levers.exhausted(bar, Decrease)
-           || (!levers.exhausted(other, Increase)
-               && levers.times_applied(bar, Decrease) > levers.times_applied(other, Increase));
+    if (lever_is_fixed(car.limits, other)) return false;
+    return is_spent(car, bar, Decrease)
+           || (!car.levers.exhausted(other, Increase)
+               && car.levers.times_applied(bar, Decrease) > car.levers.times_applied(other, Increase));
 }
+
+bool was_softened(const Car& car, SetupParameter bar) { return car.levers.times_applied(bar, Decrease) > 0; }
 
 IssueList understeer_in_slow_corners(const Window& window, const Rates& rates) {
     const float rate = rates.slow.understeer;
-    const bool front_is_soft = is_turn_of_other_bar(window.car.levers, FrontArb);
+    const bool by_rear = is_turn_of_other_bar(window.car, FrontArb);
     return {{.kind = Kind::low_speed_understeer,
              .category = Category::suspension,
              .severity = high_if(rate > 4),
              .confidence = 75,
              .affected_area = "Low Speed Balance",
-             .description = front_is_soft ? window.describe("arb_understeer_rear_stiff")
-                                          : window.describe("us_slow", times_a_lap(rate)),
+             .description = by_rear && was_softened(window.car, FrontArb)
+                                ? window.describe("arb_understeer_rear_stiff")
+                                : window.describe("us_slow", times_a_lap(rate)),
              .recommendation =
-                 front_is_soft ? window.advise("arb_stiffen_rear") : window.advise_for_session("us_slow"),
-             .action = front_is_soft ? increase(RearArb) : decrease(FrontArb),
+                 by_rear ? advise_on_bar(window, "arb_stiffen_rear") : window.advise_for_session("us_slow"),
+             .action = by_rear ? increase(RearArb) : decrease(FrontArb),
              .evidence = {{"low_speed_understeer", rate}, {"high_speed_understeer", rates.fast.understeer}},
              .flagged = true}};
 }
@@ -87,10 +100,10 @@ IssueList oversteer_in_slow_corners(const Window& window, const Rates& rates) {
         .action = decrease(RearArb),
         .evidence = {{"low_speed_oversteer", rate}, {"high_speed_oversteer", rates.fast.oversteer}},
         .flagged = true};
-    const LeverHistory& levers = window.car.levers;
+    const Car& car = window.car;
     // With wheelspin the preload has a finding of its own.
-    if (!levers.exhausted(RearArb, Decrease) || !levers.exhausted(FrontArb, Increase)
-        || levers.exhausted(DiffPreload, Increase) || window.per_lap_or_zero(Event::wheelspin) > 5)
+    if (!is_spent(car, RearArb, Decrease) || !is_spent(car, FrontArb, Increase)
+        || is_spent(car, DiffPreload, Increase) || window.per_lap_or_zero(Event::wheelspin) > 5)
         return {by_bar};
     SetupIssue by_preload = by_bar;
     by_preload.kind = Kind::preload_too_low;
@@ -139,8 +152,8 @@ IssueList oversteer_in_fast_corners(const Window& window, const Rates& rates) {
                           .evidence = std::move(evidence),
                           .flagged = true};
     };
-    const bool no_bar = window.car.levers.exhausted(RearArb, Decrease),
-               no_spring = window.car.levers.exhausted(WheelRateRear, Decrease);
+    const bool no_bar = is_spent(window.car, RearArb, Decrease),
+               no_spring = is_spent(window.car, WheelRateRear, Decrease);
     const Cure& cure = !no_bar ? bar : !no_spring ? spring : wing;
     IssueList issues{finding(cure, "High Speed Balance", high_if(rate > 4),
                              {{"high_speed_oversteer", rate},
@@ -219,15 +232,16 @@ IssueList bar_against(const Window& window, Slide slide) {
                          [](float own, float other, bool) { return own > 1.5F * other && own > 0.05F; }))
         return {};
     const std::size_t axle = slide == Slide::understeer ? front_axle : rear_axle;
-    const bool is_soft = is_turn_of_other_bar(window.car.levers, FrontArb + axle);
-    const Cure& cure = cures[axle][is_soft ? 1 : 0];
+    const bool by_other = is_turn_of_other_bar(window.car, FrontArb + axle),
+               is_soft = by_other && was_softened(window.car, FrontArb + axle);
+    const Cure& cure = cures[axle][by_other ? 1 : 0];
     return {{.kind = cure.kind,
              .category = Category::suspension,
              .severity = of(slide, shares) > 0.15F ? Severity::high : medium_if(of(slide, shares) > 0.1F),
              .confidence = 75,
              .affected_area = cure.action.parameter == FrontArb ? "Front ARB" : "Rear ARB",
-             .description = window.describe(cure.description),
-             .recommendation = window.advise(cure.advice),
+             .description = window.describe(cures[axle][is_soft ? 1 : 0].description),
+             .recommendation = advise_on_bar(window, cure.advice),
              .action = cure.action,
              .evidence = {{"understeer_rate", shares.understeer},
                           {"oversteer_rate", shares.oversteer},

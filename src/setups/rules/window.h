@@ -25,6 +25,7 @@ struct Car {
     EventCounts earlier_slides;            // before this run, on the same bars and wing
     std::optional<telemetry::WorkingTemperatures> tyre_temps, brake_temps;  // as the game tells them
     bool fixed_setup = false;                                               // in this session
+    bool has_setup = false;  // one of ours, which has its wings
 };
 
 // How often a driver aid stepped in on each of the last laps at pace, from line to line and with one level. A

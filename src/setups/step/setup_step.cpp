@@ -76,6 +76,7 @@ void take_over_what_was_prepared(StepState& state) {
     car.aggregator.car.limits = prepared->limits;
     car.aggregator.car.pressure_window = prepared->pressure_window;
     car.aggregator.car.levers = prepared->levers;
+    car.aggregator.car.has_setup = prepared->setup.values.filled;
     car.aggregator.car.toe_in = toe_in_of(*prepared);
     const std::int32_t wing = prepared->setup.values.rear_wing;
     car.aggregator.car.wing_above_baseline =

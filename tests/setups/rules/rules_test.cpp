@@ -47,6 +47,10 @@ void slow_oversteer_every_10th(D& d) {
     d.every(10, {oversteer, slow_oversteer, unaided_oversteer, unaided_slow_oversteer});
 }
 void fast_oversteer_every_10th(D& d) { d.every(10, {fast_oversteer, unaided_fast_oversteer}); }
+void lacks(D& d, std::initializer_list<Slot> settings) {
+    d.car.limits = CarSetupLimits{};
+    for (const Slot slot : settings) d.car.limits->missing.set(static_cast<std::size_t>(slot));
+}
 void exhaust(D& d, SetupAction action) { d.car.levers.record(action, false); }
 
 class Rules : public testing::Test {
@@ -81,6 +85,19 @@ TEST_F(Rules, understeer_and_hot_brakes_are_two_findings) {
     EXPECT_EQ(row.telemetry_evidence,
               R"({"front_brake_avg":760.0,"front_brake_peak":760.0,"front_duct":2.0,"is_wet":0.0})");
     EXPECT_EQ(row.category, "brake_balance");
+}
+
+TEST_F(Rules, a_bar_is_called_softer_once_it_was_softened) {
+    understeer_and_hot_brakes(d);
+    exhaust(d, decrease(FrontArb));
+    const SetupIssue by_rear = d.three_laps()[0];
+    EXPECT_THAT(by_rear.description, HasSubstr("5.0 times"));
+    EXPECT_EQ(by_rear.recommendation, "Stiffen the rear anti-roll bar by one step.");
+    d.car.levers.record(decrease(FrontArb), true);
+    EXPECT_THAT(d.pass()[0].description, HasSubstr("with the front bar already softer"));
+    d.sample.session_kind = SessionKind::race;
+    d.drive(60);
+    EXPECT_EQ(d.pass()[0].recommendation, "For the next race stiffen the rear anti-roll bar by one step.");
 }
 
 TEST_F(Rules, in_a_race_the_bias_relieves_hot_brakes_until_the_stop) {
@@ -142,7 +159,14 @@ TEST_F(Rules, a_car_that_may_have_no_wing_is_asked_for_none) {
     d.car.car_class = names::CarClass::unknown;
     EXPECT_THAT(d.three_laps(), IsEmpty());
     d.car.limits = CarSetupLimits{};
-    EXPECT_THAT(in_short(d.pass()), ElementsAre("drag_limited medium 80 RearWing-1"));
+    d.car.limits->guessed.set();
+    EXPECT_THAT(d.pass(), IsEmpty()) << "what any car of the game may have says nothing of this one";
+    const Lines trimmed{"drag_limited medium 80 RearWing-1"};
+    d.car.has_setup = true;
+    EXPECT_EQ(in_short(d.pass()), trimmed);
+    d.car.has_setup = false;
+    d.car.limits->guessed.reset();
+    EXPECT_EQ(in_short(d.pass()), trimmed);
 }
 
 TEST_F(Rules, a_pressure_is_spoken_of_with_the_third_pass_and_then_not_for_ten_minutes) {
@@ -389,13 +413,29 @@ const std::vector<Case>& cases() {
                  [&d] { d.sample.events[rear_lockup] += d.taken < 120 && d.taken % 5 == 0 ? 1 : 0; });
          },
          {}},
-        {"a bar that cannot move",
+        {"a bar that cannot move leaves it to the other",
          [](D& d) {
              understeer_and_hot_brakes(d);
              d.car.limits = CarSetupLimits{};
              (*d.car.limits)[Slot::arb_front] = ParamRange{.min = 1, .max = 1};
          },
+         {"low_speed_understeer high 75 RearArb+1", ducts}},
+        {"... which goes on alone",
+         [](D& d) {
+             understeer_and_hot_brakes(d), lacks(d, {Slot::arb_rear});
+             d.car.levers.record(decrease(FrontArb), true);
+         },
+         {"low_speed_understeer high 75 FrontArb-1", ducts}},
+        {"no bars",
+         [](D& d) {
+             understeer_and_hot_brakes(d), lacks(d, {Slot::arb_front, Slot::arb_rear});
+         },
          {ducts}},
+        {"... and slow oversteer",
+         [](D& d) {
+             slow_oversteer_every_10th(d), lacks(d, {Slot::arb_front, Slot::arb_rear});
+         },
+         {"preload_too_low high 75 DiffPreload+5"}},
         {"a fixed setup, in which only the bias can move",
          [](D& d) {
              d.every(5, {front_lockup});
@@ -560,6 +600,18 @@ const std::vector<Case>& cases() {
              d.every(10, {understeer, unaided_understeer, slow_understeer, fast_understeer});
          },
          {"front_arb_too_stiff low 75 FrontArb-1", "understeer medium 75"}},
+        {"... of a car without a wing",
+         [](D& d) {
+             d.every(10, {understeer, unaided_understeer, slow_understeer, fast_understeer});
+             lacks(d, {Slot::rear_wing});
+         },
+         {"front_arb_too_stiff low 75 FrontArb-1"}},
+        {"... and with a fixed setup",
+         [](D& d) {
+             d.every(10, {understeer, unaided_understeer, slow_understeer, fast_understeer});
+             d.car.fixed_setup = true;
+         },
+         {}},
         {"oversteer everywhere",
          [](D& d) {
              d.every(5, {oversteer, slow_oversteer, fast_oversteer});
