@@ -20,7 +20,7 @@ struct CarSetupLimits {
     std::optional<float> brake_bias_offset;  // ACC reports and stores this much more than it shows
     std::array<std::optional<ParamRange>, slot_count> ranges;
     std::bitset<slot_count> guessed;  // for any car of the game: real values may lie far outside
-    std::bitset<slot_count> missing;  // the car has no such setting
+    std::bitset<slot_count> missing;  // the car has no such setting, or a fixed one
 
     [[nodiscard]] auto& operator[](Slot slot) { return row_for(ranges, slot); }
     [[nodiscard]] const auto& operator[](Slot slot) const { return row_for(ranges, slot); }

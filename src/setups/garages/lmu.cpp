@@ -52,11 +52,20 @@ Result<bool> is_of_car(const fs::path& file, const ExportPlace&, const LmuCar& l
 
 CarSetupLimits limits_in_garage(const GarageValues& told) {
     CarSetupLimits limits = limits_of_any_car(names::GameKind::LMU);
+    std::bitset<slot_count> fixed;
+    bool is_any_open = false;
     for (const LmuSetting& setting : lmu_settings)
-        for (std::size_t place = 0; place < setting.places; ++place)
-            if (const auto value = value_of(told, setting.garage_key_of(place)))
-                limits.set_known(setting.slot + place,
-                                 {.min = value->min, .max = value->max, .implicit_zero_min = true});
+        for (std::size_t place = 0; place < setting.places; ++place) {
+            const auto value = value_of(told, setting.garage_key_of(place));
+            if (!value) continue;
+            const Slot slot = setting.slot + place;
+            limits.set_known(slot, {.min = value->min, .max = value->max, .implicit_zero_min = true});
+            is_any_open |= !value->is_fixed;
+            // One with two positions always counts as fixed, but a bar may have no more.
+            fixed[static_cast<std::size_t>(slot)] = value->is_fixed && value->max - value->min > 1;
+        }
+    // All are in a session with a fixed setup, which says nothing of the car.
+    if (is_any_open) limits.missing = fixed;
     return limits;
 }
 

@@ -162,7 +162,7 @@ struct Move {
                            other_click = click_at(setup.values, other);
         const auto range = car.range(other);
         return clicks < 0 && car.allowed(own, saturating_sum(own_click, clicks), own_click) == own_click
-               && range && range->max && range->min != range->max
+               && range && range->max && !lever_is_fixed(car.limits, other_bar(parameter))
                && reachable(other, saturating_difference(other_click, clicks)) != other_click;
     }
 

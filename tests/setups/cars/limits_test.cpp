@@ -152,6 +152,19 @@ TEST(Limits, LmusGarageReplacesTheRangesThatItNames) {
     EXPECT_EQ(limits[P::ToeFR]->max, 15);
 }
 
+TEST(Limits, LmusGarageShowsWhatIsFixed) {
+    GarageValues garage{{"VM_FRONT_ANTISWAY", {.text = "Fixed", .max = 9, .current = 4}},
+                        {"VM_REAR_ANTISWAY", {.max = 1}},
+                        {"VM_REAR_WING", {.max = 9, .is_fixed = false}}};
+    const auto is_fixed = [&](P parameter) {
+        return lever_is_fixed(param_range_for_car(LMU, "kart", &garage), parameter);
+    };
+    EXPECT_TRUE(is_fixed(P::FrontArb));
+    EXPECT_FALSE(is_fixed(P::RearArb) || is_fixed(P::RearWing));
+    garage["VM_REAR_WING"].is_fixed = true;
+    EXPECT_FALSE(is_fixed(P::FrontArb)) << "a session with a fixed setup";
+}
+
 TEST(Limits, Clamps) {
     const ParamRange bias{.min = 640, .max = 850, .click = 2};
     struct Case {
