@@ -446,6 +446,30 @@ TEST_F(SetupEngineer, no_file_follows_one_that_the_driver_has_not_loaded) {
     EXPECT_EQ(log.count("CVX-5952 not re-exporting"), 1);
 }
 
+TEST_F(SetupEngineer, a_bar_is_softer_only_once_the_driver_has_loaded_its_file) {
+    row_of_an_earlier_session(decrease(FrontArb), "low_speed_understeer");
+    before_tick = [this] {
+        if (frame.is_in_pit) return;
+        const bool pushes_wide = ticks % 200 < 4;
+        frame.speed = 80;
+        frame.g_lat = pushes_wide ? 1 : 0;
+        frame.wheel_slip = by_axle(pushes_wide ? 3.0F : 1.0F, 1 + 0.005F * static_cast<float>(ticks % 100));
+    };
+    const auto advice = [this] {
+        laps(4);
+        std::string text;
+        for (const SetupIssue& issue : findings.get()->value().issues)
+            if (issue.is_about_slides()) text += issue.description + issue.recommendation;
+        come_in();
+        return text;
+    };
+    frame.cold_tyre_pressure = simulator::all_wheels(22);
+    join();
+    EXPECT_THAT(advice(), HasSubstr("Soften the front anti-roll bar"));
+    load_setup();
+    EXPECT_THAT(advice(), HasSubstr("with the front bar already softer.Stiffen the rear anti-roll bar"));
+}
+
 TEST_F(SetupEngineer, keeps_the_best_file_when_the_next_is_slower) {
     frame.brake_temp = by_axle(760.0F, 450.0F);
     frame.tyre_inner_temp = {{telemetry::Vec3{95, 85, 80}}};

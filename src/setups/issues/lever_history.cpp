@@ -2,6 +2,7 @@
 
 #include "database/setups/issues.h"
 #include "setups/log_target.h"
+#include "setups/pipeline/applied_change.h"
 
 namespace setups {
 
@@ -35,6 +36,14 @@ std::optional<SetupDirection> LeverHistory::latest_direction(SetupParameter para
     const auto down = moves(parameter, SetupDirection::Decrease).latest;
     if (up == down) return std::nullopt;
     return up > down ? SetupDirection::Increase : SetupDirection::Decrease;
+}
+
+LeverHistory LeverHistory::with_bars_of(const LeverHistory& other) const {
+    const auto is_of_bar = [](const auto& each) { return is_bar_lever(each.first.first); };
+    LeverHistory mixed = *this;
+    std::erase_if(mixed.moves_, is_of_bar);
+    std::ranges::copy_if(other.moves_, std::inserter(mixed.moves_, mixed.moves_.end()), is_of_bar);
+    return mixed;
 }
 
 LeverHistory lever_history(database::Database& db, const names::CarName& car, const names::TrackName& track) {

@@ -21,6 +21,9 @@ public:
     [[nodiscard]] std::uint32_t times_applied(SetupParameter parameter, SetupDirection direction) const;
     [[nodiscard]] std::optional<SetupDirection> latest_direction(SetupParameter parameter) const;
 
+    // These moves, but of the anti-roll bars those of `other`.
+    [[nodiscard]] LeverHistory with_bars_of(const LeverHistory& other) const;
+
 private:
     struct Moves {
         std::uint32_t applied = 0;

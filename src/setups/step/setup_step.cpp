@@ -71,11 +71,17 @@ PerAxle<std::int32_t> toe_in_of(const PreparedCar& car) {
 void take_over_what_was_prepared(StepState& state) {
     Seated& car = *state.car;
     const auto prepared = state.parts.exporter.prepared();
-    if (prepared == car.prepared || prepared->seat != car.seat) return;
+    const auto last = state.parts.exporter.last_export();
+    const bool bars_are_ahead =
+        car.prepared && last->number > 0 && last->seat == car.seat && !last->confirmation_lap;
+    if (prepared->seat != car.seat || (prepared == car.prepared && bars_are_ahead == car.bars_are_ahead))
+        return;
     car.prepared = prepared;
+    car.bars_are_ahead = bars_are_ahead;
     car.aggregator.car.limits = prepared->limits;
     car.aggregator.car.pressure_window = prepared->pressure_window;
-    car.aggregator.car.levers = prepared->levers;
+    LeverHistory& levers = car.aggregator.car.levers;
+    levers = bars_are_ahead ? prepared->levers.with_bars_of(levers) : prepared->levers;
     car.aggregator.car.has_setup = prepared->setup.values.filled;
     car.aggregator.car.toe_in = toe_in_of(*prepared);
     const std::int32_t wing = prepared->setup.values.rear_wing;

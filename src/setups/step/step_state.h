@@ -39,6 +39,7 @@ struct Seated {
     TyreSets tyre_sets;
     std::uint32_t run = 0;  // as the events of the drive count them
     std::optional<std::int64_t> seeded_session;
+    bool bars_are_ahead = false;    // in a file that he has not loaded yet
     bool baseline_is_fresh = true;  // no session has ended since the setup was built from it
 };
 
