@@ -6,8 +6,8 @@
 namespace driving {
 
 // Notices a foot that waits on half throttle on a straight. One that keeps feeding it in doesn't: a strong
-// car without traction control takes no more. In a race, in the rain and on the way home there are good
-// reasons to wait.
+// car without traction control takes no more. In a race, in the rain, on the way home and close to another
+// car there are good reasons to wait.
 struct Hesitation {
     void watch(const Tick& tick);
 

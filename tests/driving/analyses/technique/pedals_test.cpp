@@ -154,6 +154,22 @@ TEST_F(Accelerating, hesitates) {
     tick.held_up = false;
     EXPECT_EQ(analysis.spells().hesitations, 3);
 
+    frame.normalized_position = 0.999F;
+    const auto hesitate_beside = [&](float metres_ahead, telemetry::CarLocation where) {
+        const float place = *frame.normalized_position + metres_ahead / track.length_m;
+        tick.standings.opponents = {{.lap_number = 7,
+                                     .lap_distance = place - std::floor(place),
+                                     .is_active = true,
+                                     .pit_status = where}};
+        return hesitate(2.5);
+    };
+    using enum telemetry::CarLocation;
+    EXPECT_EQ(hesitate_beside(-30, OnTrack), Keys{}) << "he lets it by";
+    EXPECT_EQ(hesitate_beside(30, OnTrack), Keys{}) << "he waits for his chance";
+    EXPECT_EQ(hesitate_beside(30, InPitLane), Keys{"full_throttle_sooner severe"});
+    EXPECT_EQ(hesitate_beside(-80, OnTrack), Keys{"full_throttle_sooner severe"});
+    EXPECT_EQ(hesitate_beside(0, OnTrack), Keys{"full_throttle_sooner severe"}) << "the game lists his own";
+
     const auto half_throttle_with = [&](auto foot_and_wheel) {
         for (int i = 0; i < 60; ++i) {
             foot_and_wheel(static_cast<float>(i) / 60);
