@@ -26,7 +26,9 @@ public:
     std::vector<SegmentCause> causes() {
         compare_pedal_window();
         compare_pedals_and_gear();
-        for (std::size_t place = 0; place < pass_.to_right.size(); ++place) compare_line(place);
+        // A line that he takes flat out is good enough: the best pass may have been beside a car, in its tow.
+        if (!lap_.is_flat_out())
+            for (std::size_t place = 0; place < pass_.to_right.size(); ++place) compare_line(place);
         if (is_too_slow() && later_m(&Seen::turn_in) < -5)
             find({line_wider_entry}, "loop.feedback.worse_too_slow_early_turn_in", lap_.turn_in->time_s);
         compare_upshifts();

@@ -76,6 +76,17 @@ TEST(CauseRules, do_not_blame_a_corner_for_the_speed_that_the_car_came_with) {
     EXPECT_EQ(turns_early(150), "") << "flat out";
 }
 
+TEST(CauseRules, ask_for_no_other_line_where_he_is_flat_out) {
+    const auto beside_best = [](double throttle_m) {
+        Way way{.brake_m = 150, .release_m = 150, .throttle_m = throttle_m, .between_pedals = 0.5F};
+        const Way best = way;
+        way.right_m = -1.2;
+        return names_of(rule_causes(compared(way, best)));
+    };
+    EXPECT_EQ(beside_best(320), "line_further_entry_right line_tighter_apex line_further_exit_right");
+    EXPECT_EQ(beside_best(150), "") << "the best pass may have been beside another car, in its tow";
+}
+
 TEST(CauseRules, hold_a_pass_against_the_best_one_at_its_speed) {
     const auto brakes_at = [](double brake_m, float slower_kmh, const Way& best = {}) {
         const Way way{.brake_m = brake_m, .slower_kmh = slower_kmh};
