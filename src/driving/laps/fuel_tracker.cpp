@@ -42,7 +42,7 @@ std::optional<float> FuelTracker::lap_done(const telemetry::TelemetryData& frame
     }
     if (!is_plausible(used)) return std::nullopt;
     count(used, lap);
-    return used;
+    return lap == Lap::neutralized ? std::nullopt : std::optional(used);
 }
 
 void FuelTracker::count(float used, Lap lap) {

@@ -96,7 +96,9 @@ TEST_F(Fuel, that_he_saves_does_not_change_what_a_usual_lap_takes) {
 }
 
 TEST_F(Fuel, laps_behind_a_safety_car_tell_nothing_of_the_next_ones) {
-    const auto follow_safety_car = [&] { drive(1.5F, 90, FuelTracker::Lap::neutralized); };
+    const auto follow_safety_car = [&] {
+        EXPECT_FALSE(drive(1.5F, 90, FuelTracker::Lap::neutralized)) << "nor of the next race";
+    };
     follow_safety_car();
     EXPECT_EQ(fuel.shown_per_lap(), 1.5F) << "nothing else is known yet";
     drive(3);
