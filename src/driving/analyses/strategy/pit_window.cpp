@@ -93,6 +93,7 @@ void call_in_for_penalty(const Tick& tick, FuelStopPlan& plan) {
 
 void PitWindow::observe(const Tick& tick) {
     if (!tick.fuel_per_lap) first_reckoned_.start(tick.now);
+    if (gets_home_by_saving(tick)) needed_no_stop_.start(tick.now);
     const telemetry::TelemetryData& frame = tick.frame;
     const float* fuel = frame.fuel.if_told();
     const bool was_refuelled = fuel && last_fuel_ > 0 && *fuel > last_fuel_ + 5;
@@ -257,6 +258,7 @@ PitWindow::Line PitWindow::about_brakes(const Tick& tick) const {
 // The amount that is set in the car for the stop, against the one that it takes.
 PitWindow::Line PitWindow::about_refuelling(const Tick& tick, const std::optional<MandatoryStop>& stop) {
     const telemetry::TelemetryData& frame = tick.frame;
+    if (!stop && !needed_no_stop_.is_due(tick.now)) return std::nullopt;
     const FuelStopPlan plan = fuel_stop_plan(tick);
     if (plan.energy_to_set) return about_energy(plan, tick);
     const float* set = frame.mfd_fuel_to_add.if_told();

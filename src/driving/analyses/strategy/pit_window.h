@@ -51,6 +51,7 @@ private:
     std::int32_t called_in_on_ = 0;  // lap
     Cooldown pause_;
     Cooldown first_reckoned_{60};  // what a lap takes
+    Cooldown needed_no_stop_{30};  // until he could not save the fuel any more
 
     float last_fuel_ = 0;
 };

@@ -337,6 +337,17 @@ TEST_F(PitCalls, the_amount_of_fuel_comes_behind_the_stop_that_it_is_for) {
     EXPECT_EQ(at_lap(2, 4.5F), Keys{"pitwin.fuel_add_mfd"});
 }
 
+TEST_F(PitCalls, who_was_to_save_hears_of_the_stop_before_its_fuel) {
+    for (auto& [name, level] : config.levels) level.enabled = true;
+    frame.mfd_fuel_to_add = 0;
+    EXPECT_EQ(at_lap(2, 28.5F), Keys{});
+    frame.fuel = 3 * 4.5F;
+    wait(20);
+    EXPECT_EQ(hear(analysis), Keys{});
+    wait(20);
+    EXPECT_EQ(hear(analysis), Keys{"pitwin.fuel_add_mfd"});
+}
+
 TEST_F(PitCalls, the_energy_that_has_to_be_set_where_the_rules_ration_it) {
     frame.session.total_race_laps = 30;
     frame.session.ve_per_lap = 0.1F;
