@@ -148,7 +148,8 @@ bool FuelStrategy::is_news(const Told& now, const RaceFuel& fuel) const {
     if (now.grade == Grade::impossible)
         return told_.grade != now.grade || is_past || now.stop_lap < told_.stop_lap;
     const bool is_reminder = told_.grade == Grade::marginal || told_.grade == Grade::critical;
-    if (is_reminder && fuel.laps_to_save() < 2 && now.lap - told_.lap <= most_laps) return false;
+    const float laps_in_time = now.lap - told_.lap <= most_laps ? 2 : 1;
+    if (is_reminder && fuel.laps_to_save() < laps_in_time) return false;
     const auto known_for_laps =
         std::clamp(static_cast<std::int32_t>(fuel.laps_to_save()), least_laps, most_laps);
     return now.grade > told_.grade || now.to_save >= told_.to_save + clearly_more

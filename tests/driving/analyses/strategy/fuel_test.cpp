@@ -483,6 +483,15 @@ TEST_F(FuelPlan, who_has_been_told_to_save_has_time_to_do_it) {
     }
 }
 
+TEST_F(FuelPlan, who_will_be_told_to_stop_within_a_lap_is_not_told_to_save) {
+    at_lap(14, 17.5F);
+    EXPECT_EQ(settle(), Keys{"fuel.critical_save"});
+    tick.saves_fuel = true;
+    at_lap(18, 6.5F);  // 1 l a lap is missing
+    EXPECT_TRUE(gets_home_by_saving(tick));
+    EXPECT_EQ(settle(), Keys{});
+}
+
 TEST_F(FuelPlan, waits_until_the_estimate_has_settled) {
     see(28);
     wait(19);
