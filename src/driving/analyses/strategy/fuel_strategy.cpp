@@ -8,6 +8,7 @@
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/race_fuel.h"
+#include "driving/coaching_state.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
 #include "driving/tick/race_moment.h"
