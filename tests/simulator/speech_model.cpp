@@ -30,7 +30,7 @@ constexpr std::string_view german_fuel = "wie viel sprit";
 constexpr std::array<std::string_view, 11> specials{
     "<|endoftext|>",  "<|startoftranscript|>", "<|en|>",           "<|de|>",   "<|es|>",  "<|translate|>",
     "<|transcribe|>", "<|nospeech|>",          "<|notimestamps|>", "<|0.00|>", "<|0.02|>"};
-constexpr std::int64_t any = OnnxWriter::any_size, bands = phrases.size(), longest = 80;
+constexpr std::int64_t any = OnnxWriter::any_size, bands = phrases.size(), longest = 240;
 
 struct Tokens {
     std::vector<std::string_view> all{"wrong"};

@@ -129,6 +129,13 @@ Result<Token> language_token(const WhisperModel& model, const Floats& heard,
     return fail("empty logits");
 }
 
+// Nothing else stops a model that repeats itself. Hindi needs the most, up to three a syllable, and asks at
+// the end of a sentence. The decoder has room for twice as many as the upper bound.
+std::size_t most_tokens(std::span<const float> samples) {
+    constexpr std::size_t rate = 16'000, in_a_second = 25;
+    return std::clamp<std::size_t>(samples.size() * in_a_second / rate, 64, 224);
+}
+
 }
 
 Result<WhisperModel> open_whisper_model(const std::filesystem::path& folder, int threads) {
@@ -155,13 +162,12 @@ Result<WhisperModel> open_whisper_model(const std::filesystem::path& folder, int
 
 Result<std::string> transcribe_speech(const WhisperModel& model, std::span<const float> samples,
                                       const std::optional<std::string>& language) {
-    constexpr std::size_t most_tokens = 64;  // nothing else stops a model that repeats itself
-    constexpr float surely_silent = 0.7F;    // the shortest of spoken questions have up to 0.6
+    constexpr float surely_silent = 0.7F;  // the shortest of spoken questions have up to 0.6
     const Floats heard = TRY(encode(model, samples));
     const Token spoken_in = TRY(language_token(model, heard, language));
     Decoding decoding(heard);
     std::vector<Token> text;
-    while (text.size() < most_tokens) {
+    while (text.size() < most_tokens(samples)) {
         const Floats logits = TRY(
             text.empty() ? decoding.step(
                 model.decoder, {model.start, spoken_in, model.transcribe, model.no_timestamps}, "decoder run")
