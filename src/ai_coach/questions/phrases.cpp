@@ -84,6 +84,7 @@ struct Table {
     // Hindi has its verb last, and may deny it there: "tc a little raise", "tc raise not"
     Phrases between_aid_and_step, negations_behind;
     Phrases taking_back;  // "More tc. No, leave it." But "More tc, no grip!" stays one
+    Phrases thanks;
     std::vector<Aid> aids;
     std::vector<Step> steps;
     std::vector<Row> quick_questions, keywords;
@@ -96,7 +97,8 @@ constexpr auto description(Of<Table>) {
                   field<&T::numbers>(), field<&T::negations>(), field<&T::before_orders>(),
                   field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
                   field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::taking_back>(),
-                  field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::thanks>(), field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(),
+                  field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways.
@@ -113,8 +115,8 @@ const Table& table() {
         const auto read = asset("questions/phrases.json").and_then(from_json<Table>);
         if (!read) log_error("Failed to read the phrases of spoken questions: {}", read.error().text);
         Table found = read.value_or(Table{});
-        for (Phrases* stems :
-             {&found.pressure_stems, &found.wear_stems, &found.advice_stems, &found.others_stems})
+        for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
+                               &found.others_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
         std::ranges::transform(found.beside_corners, found.beside_corners.begin(), normalize_for_matching);
         std::ranges::transform(found.between_aid_and_step, found.between_aid_and_step.begin(),
@@ -298,6 +300,28 @@ std::optional<std::uint64_t> corner_number(Words said) {
     return std::nullopt;
 }
 
+// Where the question behind a remark begins: "Thanks for the fuel. How far is he behind me?" At 0 when there
+// is no remark, or one that asks, too.
+std::size_t end_of_remark(std::string_view text) {
+    const std::size_t mark_of_question = text.find('?');
+    if (mark_of_question == text.npos || mark_of_question < text.find_last_not_of("? ")) return 0;
+    std::size_t end = 0;
+    for (const std::string_view mark : {". ", "! ", "। "})
+        if (const std::size_t at = text.rfind(mark); at != text.npos) end = std::max(end, at + mark.size());
+    return end;
+}
+
+// "The tires are sliding. And behind?" and "Fuel is low. Will it last until the end?" still ask for the same.
+// But what he gives thanks for is done with.
+bool is_about_something_else(std::string_view asked, std::string_view remark) {
+    using enum Topic;
+    const std::string padded = " " + normalize_for_matching(remark) + " ";
+    const bool is_done = has_any(table().thanks, padded);
+    return asks_for_one_of({leader, penalty, damage, rain, weather, temperatures}, asked)
+           || (is_done && asks_for_one_of({place, stop, to_go}, asked))
+           || (!asks_for(Kind::tires, padded) && asks_for_one_of({place}, asked));
+}
+
 }
 
 std::string clean_transcript(std::string_view transcript) {
@@ -346,6 +370,12 @@ VoiceCommand match_voice_command(std::string_view text) {
     if (const auto step = aid_step(said); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
+        if (const std::size_t end = end_of_remark(text)) {
+            VoiceCommand question = match_voice_command(text.substr(end));
+            if (question.kind != Kind::free_form
+                || is_about_something_else(text.substr(end), text.substr(0, end)))
+                return question;
+        }
         const bool answers_with_figures = quick->kind == Kind::tires || quick->kind == Kind::fuel;
         if (answers_with_figures && asks_for(Kind::tires, padded)) {
             quick->and_tires = asks_for(Kind::fuel, padded);

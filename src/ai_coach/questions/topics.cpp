@@ -147,4 +147,11 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     return found;
 }
 
+bool asks_for_one_of(std::initializer_list<Topic> topics, std::string_view question) {
+    return std::ranges::any_of(small_words(), [&](const auto& of_language) {
+        const auto topic = topic_of(question, of_language.first);
+        return topic && std::ranges::find(topics, *topic) != topics.end();
+    });
+}
+
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/record/describe.h"
 
+#include <initializer_list>
 #include <optional>
 
 namespace ai_coach {
@@ -44,5 +45,7 @@ constexpr auto description(Of<Topic>) {
 
 // In any language. "Which tire pressures do I need?" wants other figures than "How are my tire pressures?".
 [[nodiscard]] bool asks_for_pressures_to_set(std::string_view question);
+// The same for any of these topics
+[[nodiscard]] bool asks_for_one_of(std::initializer_list<Topic> topics, std::string_view question);
 
 }

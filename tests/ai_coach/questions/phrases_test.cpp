@@ -180,6 +180,21 @@ TEST(Phrases, of_another_cars_tank_and_tires_are_not_answered_with_his) {
         EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
 }
 
+TEST(Phrases, of_a_remark_do_not_hide_the_question_behind_it) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Okay, fuel is good. What's the gap behind?", "what's the gap behind?"},
+        {"Danke für den Sprit. Wie weit ist der hinter mir?", "wie weit ist der hinter mir?"},
+        {"Merci pour l'essence. Il reste combien de tours ?", "il reste combien de tours ?"},
+        {"टायर ठीक हैं, शुक्रिया। आगे वाली गाड़ी कितनी दूर है?", "आगे वाली गाड़ी कितनी दूर है?"},
+        {"Danke für den Sprit. Wo verliere ich Zeit?", "Why am I slow?"},
+        {"Fuel is getting low. Will it last until the end?", "How is my fuel?"},
+        {"Le gomme scivolano. E quelle dietro?", "How are my tires?"},
+        {"Die Reifen sind kalt. Wie warm sind sie?", "How are my tires?"},
+    };
+    for (const auto& [said, meant] : cases)
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
+}
+
 // What a real speech model has written of them
 TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
     const std::pair<const char*, const char*> cases[] = {
