@@ -83,7 +83,8 @@ struct Table {
     Phrases owning, with_words, wishes;
     // Hindi has its verb last, and may deny it there: "tc a little raise", "tc raise not"
     Phrases between_aid_and_step, negations_behind;
-    Phrases taking_back;  // "More tc. No, leave it." But "More tc, no grip!" stays one
+    Phrases verbs_behind;  // "More tc helped"
+    Phrases taking_back;   // "More tc. No, leave it." But "More tc, no grip!" stays one
     Phrases thanks;
     std::vector<Aid> aids;
     std::vector<Step> steps;
@@ -96,9 +97,9 @@ constexpr auto description(Of<Table>) {
                   field<&T::wear_stems>(), field<&T::advice_stems>(), field<&T::others_stems>(),
                   field<&T::numbers>(), field<&T::negations>(), field<&T::before_orders>(),
                   field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
-                  field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::taking_back>(),
-                  field<&T::thanks>(), field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(),
-                  field<&T::keywords>());
+                  field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::verbs_behind>(),
+                  field<&T::taking_back>(), field<&T::thanks>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways.
@@ -181,6 +182,16 @@ bool tells_how_it_is(std::string_view before, std::string_view text) {
                && std::ranges::none_of(words(bare), is_wish));
 }
 
+// "More tc helped." But "More tc. Was that a yellow?" begins with an order.
+bool has_verb_behind(std::string_view rest) {
+    std::string padded = fmt::format("{} ", rest);
+    std::ranges::replace_if(
+        padded, [](char c) { return c == ',' || c == '.' || c == '!'; }, ' ');
+    return std::ranges::any_of(table().verbs_behind, [&](const std::string& verb) {
+        return padded.starts_with(fmt::format(" {} ", verb));
+    });
+}
+
 // Whether the words from `at` to `end`, "more tc", are meant as one.
 bool is_order(std::string_view text, std::size_t at, std::size_t end) {
     const std::string_view before = text.substr(0, at), rest = text.substr(end);
@@ -190,7 +201,7 @@ bool is_order(std::string_view text, std::size_t at, std::size_t end) {
     const Words behind = words(rest);
     const bool is_denied_behind =
         !behind.empty() && is_one_of(normalize_for_matching(behind[0]), table().negations_behind);
-    return ends_there && !is_asked && !is_denied_behind && !is_negated(before)
+    return ends_there && !is_asked && !is_denied_behind && !has_verb_behind(rest) && !is_negated(before)
            && !tells_how_it_is(before, text);
 }
 

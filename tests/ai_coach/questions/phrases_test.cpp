@@ -160,6 +160,18 @@ TEST(Phrases, of_corners_and_aids_are_understood_in_every_language) {
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
 }
 
+TEST(Phrases, of_aids_in_a_remark_are_no_orders) {
+    for (const char* said :
+         {"Thanks, more TC helped.", "I wonder if less ABS is better.", "Danke, mehr TC hat geholfen.",
+          "Ich frage mich, ob weniger ABS besser ist.", "Erklär mir mehr TC und weniger TC.",
+          "Je me demande si plus de TC m'aiderait.", "Gracias, más TC ayudó mucho.",
+          "Mi chiedo se meno ABS è meglio.", "Meu filho fala que menos TC é mais rápido."})
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
+    for (const char* said : {"If you can, more TC.", "More TC. Is it raining now.", "Mehr TC, es rutscht.",
+                             "Si puedes, más TC.", "Plus de TC, c'est trop glissant."})
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), "More TC.") << said;
+}
+
 // "You take Turn 5 well" would send him into the wreck that he asks about.
 TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
     for (const char* said :
