@@ -19,9 +19,10 @@ using Kind = VoiceCommand::Kind;
 using Phrases = std::vector<std::string>;
 using Words = std::vector<std::string_view>;
 
-// What a phrase must be of the utterance: whole words in it, all of it, or the beginning of a word in it.
-enum class As : std::uint8_t { words, all, beginning };
-constexpr auto description(Of<As>) { return enumeration("As", "words", "all", "beginning"); }
+// What a phrase must be of the utterance: whole words in it, all of it, the beginning of a word in it, or
+// what a request is for.
+enum class As : std::uint8_t { words, all, beginning, request };
+constexpr auto description(Of<As>) { return enumeration("As", "words", "all", "beginning", "request"); }
 
 struct Aid {
     bool tc = false;
@@ -83,8 +84,9 @@ struct Table {
     Phrases owning, with_words, wishes;
     // Hindi has its verb last, and may deny it there: "tc a little raise", "tc raise not"
     Phrases between_aid_and_step, negations_behind;
-    Phrases verbs_behind;  // "More tc helped"
-    Phrases taking_back;   // "More tc. No, leave it." But "More tc, no grip!" stays one
+    Phrases verbs_behind;               // "More tc helped"
+    Phrases taking_back;                // "More tc. No, leave it." But "More tc, no grip!" stays one
+    Phrases requests, beside_requests;  // "could you", "give me a bit"
     Phrases thanks;
     std::vector<Aid> aids;
     std::vector<Step> steps;
@@ -92,14 +94,14 @@ struct Table {
 };
 constexpr auto description(Of<Table>) {
     using T = Table;
-    return record("Table", field<&T::question_words>(), field<&T::question_parts>(),
-                  field<&T::corner_words>(), field<&T::beside_corners>(), field<&T::pressure_stems>(),
-                  field<&T::wear_stems>(), field<&T::advice_stems>(), field<&T::others_stems>(),
-                  field<&T::numbers>(), field<&T::negations>(), field<&T::before_orders>(),
-                  field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
-                  field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::verbs_behind>(),
-                  field<&T::taking_back>(), field<&T::thanks>(), field<&T::aids>(), field<&T::steps>(),
-                  field<&T::quick_questions>(), field<&T::keywords>());
+    return record(
+        "Table", field<&T::question_words>(), field<&T::question_parts>(), field<&T::corner_words>(),
+        field<&T::beside_corners>(), field<&T::pressure_stems>(), field<&T::wear_stems>(),
+        field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::numbers>(), field<&T::negations>(),
+        field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
+        field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::verbs_behind>(),
+        field<&T::taking_back>(), field<&T::requests>(), field<&T::beside_requests>(), field<&T::thanks>(),
+        field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways.
@@ -119,7 +121,8 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
                                &found.others_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
-        std::ranges::transform(found.beside_corners, found.beside_corners.begin(), normalize_for_matching);
+        for (Phrases* phrases : {&found.beside_corners, &found.requests, &found.beside_requests})
+            std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
         std::ranges::transform(found.between_aid_and_step, found.between_aid_and_step.begin(),
                                in_one_spelling);
         for (Phrases& numbers : found.numbers)
@@ -247,6 +250,7 @@ std::optional<AidStep> aid_step(Words said) {
             if (bare == words) return step;
             continue;
         }
+        if (as == As::request) continue;
         for (std::size_t at = text.find(words, last_end); at != text.npos; at = text.find(words, at + 1)) {
             if (!is_order(text, at, at + words.size())) continue;
             last = step;
@@ -254,6 +258,21 @@ std::optional<AidStep> aid_step(Words said) {
         }
     }
     return is_taken_back(std::string_view(text).substr(last_end)) ? std::nullopt : last;
+}
+
+// "Could you give me a bit more tc, please?" In "Could you tell me what more tc does?" other words remain.
+std::optional<AidStep> requested_step(const Words& said) {
+    std::string asked = " " + normalize_for_matching(with_joined_letters(said)) + " ";
+    for (const std::string& phrase : table().beside_requests)
+        while (contains(asked, " " + phrase + " ")) asked = replace_all(asked, " " + phrase + " ", " ");
+    const auto begins_it = [&](const std::string& request) { return asked.starts_with(" " + request + " "); };
+    const auto request = std::ranges::find_if(table().requests, begins_it);
+    if (request == table().requests.end()) return std::nullopt;
+    const std::string wanted(trim(std::string_view(asked).substr(request->size() + 1)));
+    const auto order = std::ranges::find_if(orders(), [&](const Order& each) {
+        return each.as != As::all && replace_all(each.words, "'", " ") == wanted;
+    });
+    return order == orders().end() ? std::nullopt : std::optional(order->step);
 }
 
 bool fits(const Row& row, const std::string& padded) {
@@ -377,6 +396,7 @@ bool asks_for_wear(std::string_view text) {
 VoiceCommand match_voice_command(std::string_view text) {
     const Words said = words(text);
     const std::string padded = " " + normalize_for_matching(text) + " ";
+    if (const auto step = requested_step(said)) return {.kind = Kind::electronics, .step = *step};
     // "Should I raise tc?" changes nothing.
     if (const auto step = aid_step(said); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};

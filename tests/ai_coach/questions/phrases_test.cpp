@@ -78,6 +78,7 @@ TEST(Phrases, hindi_orders_have_their_verb_last) {
         {"टीसी को थोड़ा और बढ़ाओ", "More TC."},
         {"टीसी एक कम करो, यार", "Less TC."},
         {"एबीएस थोड़ा नीचे करो", "Less ABS."},
+        {"ज़रा टीसी बढ़ाइए।", "More TC."},
         {"टीसी बढ़ाओ। एबीएस मत बदलो।", "More TC."},
         {"टीसी बढ़ाओ, नहीं तो गाड़ी घूम जाएगी", "More TC."},
         {"टीसी बढ़ाओ मत", "टीसी बढ़ाओ मत"},
@@ -170,6 +171,25 @@ TEST(Phrases, of_aids_in_a_remark_are_no_orders) {
     for (const char* said : {"If you can, more TC.", "More TC. Is it raining now.", "Mehr TC, es rutscht.",
                              "Si puedes, más TC.", "Plus de TC, c'est trop glissant."})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), "More TC.") << said;
+}
+
+TEST(Phrases, of_a_polite_order_may_ask_for_it) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"Could you give me a bit more T.C., please?", "More TC."},
+        {"Can you turn the ABS down a little?", "Less ABS."},
+        {"Könntest du mir bitte etwas mehr TC geben?", "More TC."},
+        {"Tu peux baisser un peu l'ABS, s'il te plaît ?", "Less ABS."},
+        {"¿Me puedes dar un poco más de TC?", "More TC."},
+        {"Potresti abbassare un po' l'ABS?", "Less ABS."},
+        {"Você poderia colocar um pouco mais de TC, por favor?", "More TC."},
+        {"क्या आप टीसी थोड़ा बढ़ा सकते हैं?", "More TC."},
+        {"Can you feel more TC?", "can you feel more tc?"},
+        {"Can you give me more TC? No, leave it.", "can you give me more tc? no, leave it."},
+        {"Würdest du mehr TC fahren?", "würdest du mehr tc fahren?"},
+        {"Tu peux aller plus vite avec moins de TC ?", "tu peux aller plus vite avec moins de tc ?"},
+    };
+    for (const auto& [said, meant] : cases)
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
 }
 
 // "You take Turn 5 well" would send him into the wreck that he asks about.
