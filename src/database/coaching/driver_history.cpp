@@ -64,11 +64,12 @@ Result<std::optional<std::int64_t>> days_since_track_visit(Database& db, const T
                                       db.now(), track.text);
 }
 
+// A clock that was behind makes no evening the last one. Dates in the future are mended elsewhere.
 Result<DriverStats> record_driver_session(Database& db) {
     TRY(
         db.run("INSERT INTO driver_stats (id, first_session_date, last_session_date, total_sessions) "
                "VALUES (1, ?1, ?1, 1) ON CONFLICT (id) DO UPDATE SET "
-               "last_session_date = ?1, total_sessions = total_sessions + 1",
+               "last_session_date = MAX(last_session_date, ?1), total_sessions = total_sessions + 1",
                db.now()));
     return get_driver_stats(db);
 }
@@ -77,7 +78,8 @@ Result<DriverTrackStats> record_track_session(Database& db, const TrackName& tra
     return db.row<DriverTrackStats>(
         {"INSERT INTO driver_track_stats (track_name, first_session_date, last_session_date, session_count)",
          "VALUES (?1, ?2, ?2, 1) ON CONFLICT (track_name) DO UPDATE SET",
-         "last_session_date = ?2, session_count = session_count + 1 RETURNING", track_columns},
+         "last_session_date = MAX(last_session_date, ?2), session_count = session_count + 1 RETURNING",
+         track_columns},
         track.text, db.now());
 }
 

@@ -48,6 +48,19 @@ TEST_F(DriverHistory, counts_sessions_and_laps) {
     EXPECT_EQ(driver.total_driving_time_secs, 91 + 91 + 95 + 90);
 }
 
+TEST_F(DriverHistory, an_evening_on_a_clock_that_is_behind_makes_no_long_break) {
+    const auto drive = [&] {
+        ASSERT_TRUE(record_driver_session(db));
+        ASSERT_TRUE(record_track_session(db, spa));
+    };
+    drive();
+    clock.advance(-24h * 365);
+    drive();
+    clock.advance(24h * 367);
+    EXPECT_EQ(days_since_last_session(db), 2);
+    EXPECT_EQ(days_since_track_visit(db, spa).value(), 2);
+}
+
 TEST_F(DriverHistory, of_a_track_goes_on_under_another_name) {
     const TrackName numbered{"forza_530"}, monza{"monza"};
     ASSERT_TRUE(record_track_session(db, numbered));
