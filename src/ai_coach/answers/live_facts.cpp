@@ -300,7 +300,7 @@ std::string vehicle_dynamics(const LiveFacts& live, const Summary& facts) {
     for (const auto& change : setup.changes)
         if (change.is_of_newest_file)
             section.add(fmt::format("The last setup file changed: {} ({})", change.text, change.why));
-    if (!setup.next_file.empty()) section.add("The next setup file changes: " + setup.next_file);
+    if (!setup.next_file.empty()) section.add("The next setup file may change: " + setup.next_file);
     return section.text();
 }
 

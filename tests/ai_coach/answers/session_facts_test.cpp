@@ -170,8 +170,8 @@ TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows
     ASSERT_TRUE(insert_setup_snapshot(*store.lock(),
                                       {.car = "Car", .track = "spa", .session_id = std::to_string(session)}));
     EXPECT_EQ(ask("Why does it understeer?"),
-              "The front pushes wide in slow corners. The next setup file changes this: front anti-roll bar "
-              "minus 1.");
+              "The front pushes wide in slow corners. The next setup file may change this: front anti-roll "
+              "bar minus 1.");
     EXPECT_EQ(ask("Why is it so loose?"), "I don't see that in your data yet. Give me a few more laps.");
     EXPECT_THAT(facts({.kind = free_form})->vehicle_dynamics, HasSubstr("The front brakes overheat."));
 }
