@@ -6,12 +6,51 @@
 #include <fmt/ranges.h>
 
 namespace setups {
+namespace {
+
+struct Certainty {
+    int measured = 0;  // wheels
+    float confidence = 0;
+
+    [[nodiscard]] bool makes_a_reference() const {
+        return measured == 4 && confidence >= converged_confidence;
+    }
+};
+
+float hot_or_target(const PressureCorrection& correction, std::size_t wheel) {
+    const auto hot = correction.hot_psi[wheel];
+    return hot > 0.0F ? *hot : correction.target_hot_psi[wheel];
+}
+
+Certainty certainty_of(const PressureCorrection& correction) {
+    Certainty certainty;
+    float off_target = 0;
+    for (std::size_t wheel = 0; wheel < correction.cold_psi.size(); ++wheel) {
+        certainty.measured += correction.hot_psi[wheel] > 0.0F;
+        // What the correction makes up for is no doubt about it.
+        const float made_up_for =
+            correction.driven_psi ? correction.cold_psi[wheel] - (*correction.driven_psi)[wheel] : 0;
+        off_target +=
+            std::abs(hot_or_target(correction, wheel) + made_up_for - correction.target_hot_psi[wheel]);
+    }
+    if (certainty.measured > 0)
+        certainty.confidence =
+            std::fmax(1 - 0.5F * off_target / static_cast<float>(certainty.measured), 0.0F);
+    return certainty;
+}
+
+}
 
 void take_corrected_pressures(ManagedSetup& setup, const ExportOrder& order) {
     const PerWheel<float>& psi = order.correction.cold_psi;
+    const bool makes_a_reference = certainty_of(order.correction).makes_a_reference();
     for (const VariantKey key : {order.variant, VariantKey{SessionKind::race, order.variant.wet}}) {
-        setup.variant(key).tyre_pressures_psi = psi;
-        setup.variant(key).pressures_calibrated = true;
+        SetupVariant& variant = setup.variant(key);
+        variant.tyre_pressures_psi = psi;
+        variant.pressures_calibrated = true;
+        // Until he loads the file, the tyres still ask for what it has done.
+        for (std::size_t wheel = 0; wheel < psi.size(); ++wheel)
+            if (order.correction.moved[wheel]) variant.measured_wheels[wheel] = makes_a_reference;
     }
     if (order.variant.session != SessionKind::race)
         step_log.info(
@@ -27,23 +66,14 @@ Result<> store_learned_reference(database::Database& db, const ExportOrder& orde
         .reference_temp = static_cast<float>(order.air_temp.value_or(20)),
         .cold_pressure = correction.cold_psi,
         .target_hot_psi = correction.target_hot_psi.front()};
-    int measured = 0;
-    float off_target = 0;
     PerWheel<float> gains{};
     for (std::size_t wheel = 0; wheel < gains.size(); ++wheel) {
-        const auto hot = correction.hot_psi[wheel] > 0.0F ? correction.hot_psi[wheel] : std::nullopt;
-        measured += hot.has_value();
-        reference.hot_pressure[wheel] = hot.value_or(correction.target_hot_psi[wheel]);
-        // What the correction makes up for is no doubt about it.
-        const float made_up_for =
-            correction.driven_psi ? correction.cold_psi[wheel] - (*correction.driven_psi)[wheel] : 0;
-        off_target +=
-            std::abs(reference.hot_pressure[wheel] + made_up_for - correction.target_hot_psi[wheel]);
+        reference.hot_pressure[wheel] = hot_or_target(correction, wheel);
         gains[wheel] = reference.hot_pressure[wheel] - correction.cold_psi[wheel];
     }
-    if (measured > 0)
-        reference.confidence = std::fmax(1 - 0.5F * off_target / static_cast<float>(measured), 0.0F);
-    const bool has_converged = measured == 4 && reference.confidence >= converged_confidence;
+    const Certainty certainty = certainty_of(correction);
+    reference.confidence = certainty.confidence;
+    const bool has_converged = certainty.makes_a_reference();
     const auto& [car, track, weather] = reference.key;
     step_log.info(
         "[SETUP] CVX-3943 learning event for {}/{} ({}) at {}C, conf {:.2f}, converged={} rain_intensity={} "
@@ -55,7 +85,7 @@ Result<> store_learned_reference(database::Database& db, const ExportOrder& orde
         step_log.info(
             "[SETUP] CVX-4019: not persisting unconverged {} reference for {}/{} ({} of 4 corners measured, "
             "confidence {:.2f} < {:.2f}, target {:.1f} PSI); keeping any existing reference",
-            weather, car, track, measured, reference.confidence, converged_confidence,
+            weather, car, track, certainty.measured, reference.confidence, converged_confidence,
             correction.target_hot_psi.front());
         return {};
     }

@@ -255,6 +255,25 @@ TEST_F(Orders, cold_pressures_come_from_learned_gains_and_then_from_a_reference)
     EXPECT_EQ(db.row<std::string>("SELECT game FROM tire_pressure_references"), "acc");
 }
 
+TEST_F(Orders, what_tyres_show_on_the_old_pressures_corrects_them_only_once) {
+    ASSERT_TRUE(run(session_change));
+    ASSERT_TRUE(run(correction({25.4F, 25.8F, 25.6F, 25.5F})));
+    clock.advance(std::chrono::minutes(1));
+    const auto too_high_on = [&](const char* cold_psi, std::int32_t lap) {
+        const auto row = file_row(decrease(TirePressureFL, 0.5F), "pressure_too_high", "telemetry", lap);
+        must(db.run(
+            "UPDATE setup_issues SET affected_area = 'FL', telemetry_evidence = ?2 WHERE issue_id = ?1", row,
+            fmt::format(R"({{"cold":{},"temp":24}})", cold_psi)));
+        return row;
+    };
+    const auto before_the_stop = too_high_on("26", 4);
+    EXPECT_FALSE(run(mid_session).value().path);
+    EXPECT_EQ(row_says(before_the_stop, "last_skip_reason"), "covered_by_learned_reference");
+
+    too_high_on("25.4", 12);
+    EXPECT_EQ(run(mid_session).value().changes.at(0).text(), "pressure_fl: 25.40 -> 24.90");
+}
+
 TEST_F(Orders, cold_pressures_are_learned_on_every_slick) {
     seat = seat_of(GameKind::AC, seat.car, "Spa");
     begin_session();
