@@ -42,6 +42,23 @@ test("a penalty can be taken back", async () => {
   expect(room_log[1]).toMatchObject({ race_number: "8", label_long: "Withdrawn: Disqualified", pp: null });
 });
 
+test("a double tap on Withdraw takes back one penalty, and the next one can be taken back after it", async () => {
+  const penalty = { ts_ms: 1000, command: "warning", label: "WARN", label_long: "Warning", reason: "Blocking", lap: 3, sector: null, pp: 1 };
+  const room_log: PenaltyEvent[] = ["8", "9"].map((race_number) => ({ ...penalty, id: race_number, race_number }));
+  vi.stubGlobal("fetch", async (path: string, { body }: RequestInit) => {
+    if (path.includes("publish")) room_log.push({ ...JSON.parse(body as string), ts_ms: 4000 });
+    return answer(room_log);
+  });
+  render(Decision, { room: new Room(20) });
+  (await screen.findAllByText("Withdraw"))[0]!.click();
+  await vi.waitFor(() => expect(screen.getAllByText("Withdraw").length).toBe(1));
+  const next = screen.getByText<HTMLButtonElement>("Withdraw");
+  expect(next.disabled).toBe(true);
+  await vi.waitFor(() => expect(next.disabled).toBe(false), 3000);
+  next.click();
+  await vi.waitFor(() => expect(screen.queryByText("Withdraw")).toBeNull());
+});
+
 test("who has a case open hears what another steward gives the same car", async () => {
   const given = [{ id: "a", race_number: "8", reason: "", label_long: "Known before" }];
   vi.stubGlobal("fetch", async () => answer(given));
