@@ -85,8 +85,12 @@ bool GapAnalysis::is_news(const Call& call, const Neighbour& car, const Told& to
 }
 
 void GapAnalysis::follow(const Tick& tick) {
-    constexpr double window_s = 30;
+    constexpr double window_s = 30, pause_s = 5;
     const RacePlace& place = tick.place;
+    // Out of the pits, and after a standstill, everybody comes nearer until the driver is up to speed.
+    const double before = std::exchange(followed_at_, tick.now).value_or(tick.now);
+    if (tick.now - before >= pause_s) up_to_speed_.start(tick.now);
+    if (!up_to_speed_.is_due(tick.now)) ahead_ = behind_ = leader_ = {};
     log_change("car ahead", "ahead", ahead_, place.ahead);
     log_change("car behind", "behind", behind_, place.behind);
     if (leader_sample_.is_due(tick.now)) log_change("leader", "leader", leader_, place.leader);

@@ -29,7 +29,8 @@ private:
     };
     [[nodiscard]] static bool is_news(const Call& call, const Neighbour& car, const Told& told, double now);
     std::optional<Told> told_ahead_, told_behind_;
-    std::optional<double> lost_tow_at_;
+    std::optional<double> lost_tow_at_, followed_at_;
+    Cooldown up_to_speed_{10};
     Cooldown ahead_line_{30}, behind_line_{30}, leader_line_{60}, leader_sample_{1};
 };
 

@@ -113,6 +113,17 @@ TEST_F(GapCalls, whoever_wants_to_know_more_hears_who_is_near) {
     EXPECT_THAT(drive(&RacePlace::leader, 7, 6, 160), ElementsAre("gap.leader_closing"));
 }
 
+TEST_F(GapCalls, who_comes_nearer_while_the_driver_leaves_the_pits_is_not_closing) {
+    const auto comes = [&](float from, float to, double seconds) {
+        return drive(&RacePlace::behind, from, to, seconds);
+    };
+    EXPECT_THAT(comes(4, 4, 20), ElementsAre());
+    wait(40);
+    EXPECT_THAT(comes(3, 2.2F, 9), ElementsAre());
+    EXPECT_THAT(comes(2.2F, 2.2F, 40), ElementsAre());
+    EXPECT_THAT(comes(2.2F, 1.6F, 29), ElementsAre("gap.behind_closing"));
+}
+
 TEST_F(GapCalls, nobody_is_caught_in_the_pits) {
     config.levels["5"].enabled = true;
     EXPECT_TRUE(drive(&RacePlace::leader, 9.6F, 9.6F, 110).empty());
