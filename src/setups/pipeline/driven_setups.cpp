@@ -103,6 +103,39 @@ PooledPace pooled_pace(const Group& group) {
     return pooled;
 }
 
+// Since he was that much slower, or faster, on the very same setup, or came back from a long break, something
+// else has changed: the driver, his pedals or the game. What he drove before tells nothing of a setup of
+// today.
+DrivenSetups driven_as_lately(const DrivenSetups& driven) {
+    constexpr double another_pace = 0.01;  // of a lap
+    constexpr std::int64_t long_break_s = 28 * 86'400;
+    std::int64_t until = INT64_MIN;  // these are not comparable
+    const DrivenSetup* next = nullptr;
+    for (const DrivenSetup* setup : driven) {
+        if (setup->laps.empty()) continue;
+        if (next && next->snapshot.created_at - setup->snapshot.created_at > long_break_s)
+            until = std::max(until, setup->snapshot.created_at);
+        next = setup;
+    }
+    const auto pace = [](const DrivenSetup* setup) {
+        std::vector<double> times;
+        for (const database::LapFuelRow& lap : setup->laps) times.push_back(lap.lap_time);
+        return times.size() < laps_to_tell ? std::nullopt : median(std::move(times));
+    };
+    for (const Group& group : groups_of(driven, [](const SetupSnapshot&) { return true; }))
+        for (std::size_t i = 1; i < group.members.size(); ++i) {
+            const DrivenSetup *later = group.members[i - 1], *earlier = group.members[i];
+            const auto now = pace(later), then = pace(earlier);
+            if (now && then && later->snapshot.session_type == earlier->snapshot.session_type
+                && std::fabs(*now - *then) > another_pace * std::min(*now, *then))
+                until = std::max(until, earlier->snapshot.created_at);
+        }
+    DrivenSetups lately;
+    std::ranges::copy_if(driven, std::back_inserter(lately),
+                         [=](const DrivenSetup* setup) { return setup->snapshot.created_at > until; });
+    return lately;
+}
+
 // ---- by laps at the same fuel
 
 using LapsByFuel = std::map<std::int32_t, std::vector<double>>;
@@ -215,7 +248,8 @@ std::optional<bool> runs_meaningfully_slower(const RobustSpread& best, const Rob
     return current.median - best.median > min_detectable_difference(best, current, standard_errors);
 }
 
-std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey variant) {
+std::optional<Winner> learned_winner(const DrivenSetups& all, VariantKey variant) {
+    const DrivenSetups driven = driven_as_lately(all);
     constexpr double margin_without_spread = 0.3;
     std::vector<Group> groups = groups_of(driven, [&](const SetupSnapshot& snapshot) {
         return snapshot.session_type == name_of(variant.session) && pace_of(snapshot) > 0
@@ -255,7 +289,8 @@ std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey vari
     return winner;
 }
 
-std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant) {
+std::optional<Winner> fuel_matched_setup(const DrivenSetups& all, VariantKey variant) {
+    const DrivenSetups driven = driven_as_lately(all);
     const Ranking ranking(driven);
     for (const auto& [a, b, duel] : ranking.duels)
         pipeline_log.info(
@@ -325,7 +360,8 @@ bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& no
     return duel && !duel->a_wins();
 }
 
-std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant) {
+std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey variant) {
+    const DrivenSetups driven = driven_as_lately(all);
     const auto newest = std::ranges::find_if(driven, [&](const DrivenSetup* setup) {
         return was_driven(setup) && setup->snapshot.session_type == name_of(variant.session);
     });

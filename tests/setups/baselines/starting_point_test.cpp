@@ -262,6 +262,31 @@ TEST_F(Driven, another_drivers_laps_say_nothing_of_a_setup) {
     }
 }
 
+TEST_F(Driven, who_was_quick_on_the_same_file_is_slower_for_another_reason) {
+    constexpr std::int64_t day = 86'400;
+    const auto evening = [&](std::int32_t wing, double seconds, std::int64_t at) {
+        DrivenSetup& added = add(wing, seconds);
+        drive(added, 10, seconds, 45);
+        added.snapshot.created_at = at * day;
+    };
+    evening(7, 94.0, 20);  // with an injured wrist, say
+    evening(7, 92.4, 10);
+    evening(8, 92.5, 6);
+    EXPECT_FALSE(find_regression(driven, race_dry));
+    EXPECT_FALSE(fuel_matched_setup(driven, race_dry));
+    EXPECT_FALSE(learned_winner(driven, race_dry));
+
+    const DrivenSetups before = std::exchange(driven, {});
+    evening(6, 94.6, 24);  // what is slower than today's pace still goes back
+    driven.insert(driven.end(), before.begin(), before.end());
+    EXPECT_EQ(find_regression(driven, race_dry).value().before->snapshot.rear_wing, 7);
+
+    driven.clear();
+    evening(6, 93.5, 60);  // after a long break
+    evening(7, 92.4, 10);
+    EXPECT_FALSE(find_regression(driven, race_dry));
+}
+
 TEST_F(Driven, a_run_ends_with_the_first_stop_after_a_new_file) {
     const std::vector<database::TimelineLap> laps{{},         {100, 100}, {200, 100},
                                                   {305, 100}, {411, 100}, {511, 100, true}};
