@@ -151,7 +151,8 @@ TEST_P(Evening, may_end_a_lap_behind_the_leader) {
 }
 
 TEST_P(Evening, goes_on_behind_a_pause_a_replay_and_a_flashback_and_begins_anew_with_a_restart) {
-    played.begin({.cars = 4, .laps = 3});
+    constexpr double time_for_a_hello = 40;
+    played.begin({.cars = 4, .laps = 3, .until_green = time_for_a_hello});
     const std::vector<double> times = played.lap_times();
     const double lap_s = times[1];
     drive_until(1.5 * lap_s);
