@@ -7,6 +7,9 @@
 
 namespace driving {
 
+// He does half of it: he is told to go on with it, not to begin. Both in litres a lap
+[[nodiscard]] inline bool saves_already(float saved, float to_save) { return saved > to_save / 2; }
+
 struct FuelOutlook {
     std::string_view feasibility = "comfortable";  // "marginal", "critical", "impossible"
     float litres_short = 0, save_per_lap = 0;

@@ -2,6 +2,7 @@
 
 #include "base/record/json_tree.h"
 #include "base/record/toml.h"
+#include "platform/held_file.h"
 #include "platform/replace_file.h"
 #include "settings/log.h"
 #include "settings/older_settings.h"
@@ -11,7 +12,6 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
-#include <thread>
 
 namespace settings {
 namespace {
@@ -19,12 +19,6 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t largest_file = 1'048'576;
-
-// On Windows a backup or a virus scanner may keep a file to itself, mostly for a moment.
-void wait_until_it_opens(const fs::path& path) {
-    for (int tries = 1; tries < 20 && !std::ifstream(path); ++tries)
-        std::this_thread::sleep_for(std::chrono::milliseconds(25));
-}
 
 Result<std::string> read_text(const fs::path& path) {
     std::string text(largest_file + 1, '\0');  // whatever size the system reports
@@ -99,7 +93,7 @@ LoadedSettings SettingsFile::read(records::FileNotes& notes) const {
         config_log.info("   Config will be created at: {}", path_);
         return {};
     }
-    wait_until_it_opens(path_);
+    platform::wait_while_held(path_);
     auto config = read_config(path_, &notes);
     if (!config) {
         notes = {};

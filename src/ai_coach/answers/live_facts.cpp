@@ -69,7 +69,7 @@ void judge_end(Summary::Fuel& fuel, const LiveFacts& live) {
                           : lasts                  ? ToTheEnd::lasts
                                                    : ToTheEnd::unknown;
         if (outlook.asks_to_save()) fuel.save_per_lap = outlook.save_per_lap;
-        fuel.is_saving = live.fuel.saved_per_lap() > outlook.save_per_lap / 2;
+        fuel.is_saving = driving::saves_already(live.fuel.saved_per_lap(), outlook.save_per_lap);
     }
     const driving::FuelStopPlan& plan = live.driving.fuel_stop;
     if (fuel.to_the_end != ToTheEnd::needs_stop || plan.kind != driving::FuelStopPlan::Kind::stop) return;

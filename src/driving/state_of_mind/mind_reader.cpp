@@ -5,7 +5,6 @@
 #include "driving/analyses/steering/steering.h"
 #include "driving/analyses/technique/throttle.h"
 #include "driving/tick/analyses.h"
-#include "driving/tick/behind_car.h"
 
 #include <algorithm>
 #include <cmath>
@@ -32,7 +31,7 @@ void MindReader::observe(const Tick& tick) {
     is_coached_ = tick.is_coached;
     takes_it_easy_ = tick.takes_it_easy;
     has_keys_ = tick.brakes_by_key;
-    is_held_up_ = is_behind_slower_car(tick);
+    is_held_up_ = tick.is_behind_slower_car();
     was_easy_lap_ |= takes_it_easy_;
     has_seen_more_ = true;
 }

@@ -86,6 +86,8 @@ struct OwnCar {
     bool brakes_by_key = false;  // which is down or not: he drives with a keyboard, or with buttons
     bool is_coached = false;     // a corner costs him time, and he is being told so
 
+    // The other one chooses speed and line for both of them.
+    [[nodiscard]] bool is_behind_slower_car() const { return held_up || hindrance == Hindrance::slower_car; }
     // By more than a car ahead, behind which his hands and feet still tell something
     [[nodiscard]] bool is_disturbed() const {
         return hindrance == Hindrance::yellow_flag || hindrance == Hindrance::off_road;

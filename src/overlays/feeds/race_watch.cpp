@@ -33,6 +33,16 @@ bool is_about_to_lap(const Car& faster, const Car& slower) {
            && slower.is_on_track() && (apart - std::floor(apart)) * static_cast<float>(*lap_ms) <= within_ms;
 }
 
+// Behind a red flag, or because race control has asked for it. They don't all stop in the same moment.
+bool comes_to_rest(const Field& field) {
+    constexpr std::ptrdiff_t more_than_a_crash = 5;
+    constexpr float crawling = 50;  // km/h
+    const auto races = [](const Car& car) { return car.is_on_track() && !is_home(car); };
+    const auto crawls = [&](const Car& car) { return races(car) && car.speed && *car.speed < crawling; };
+    const auto slow = std::ranges::count_if(field.cars, crawls);
+    return slow >= more_than_a_crash && 2 * slow > std::ranges::count_if(field.cars, races);
+}
+
 }
 
 std::string_view GapTrendWindows::battle_gap_trend(std::int32_t focused, std::int32_t other, float gap,
@@ -256,16 +266,6 @@ std::vector<Car> Retired::cars(Instant now) const {
         if (now - each.at > may_come_back(each.car)) gone.push_back(each.car);
     std::ranges::stable_sort(gone, std::greater(), [](const Car& car) { return laps_driven(car); });
     return gone;
-}
-
-// Behind a red flag, or because race control has asked for it. They don't all stop in the same moment.
-static bool comes_to_rest(const Field& field) {
-    constexpr std::ptrdiff_t more_than_a_crash = 5;
-    constexpr float crawling = 50;  // km/h
-    const auto races = [](const Car& car) { return car.is_on_track() && !is_home(car); };
-    const auto crawls = [&](const Car& car) { return races(car) && car.speed && *car.speed < crawling; };
-    const auto slow = std::ranges::count_if(field.cars, crawls);
-    return slow >= more_than_a_crash && 2 * slow > std::ranges::count_if(field.cars, races);
 }
 
 std::vector<StoppedCars::Stop> StoppedCars::step(const Field& field, const telemetry::SessionContext& session,

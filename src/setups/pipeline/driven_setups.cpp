@@ -109,12 +109,12 @@ PooledPace pooled_pace(const Group& group) {
 DrivenSetups driven_as_lately(const DrivenSetups& driven) {
     constexpr double another_pace = 0.01;  // of a lap
     constexpr std::int64_t long_break_s = 28 * 86'400;
-    std::int64_t until = INT64_MIN;  // these are not comparable
+    std::int64_t incomparable_until = INT64_MIN;
     const DrivenSetup* next = nullptr;
     for (const DrivenSetup* setup : driven) {
         if (setup->laps.empty()) continue;
         if (next && next->snapshot.created_at - setup->snapshot.created_at > long_break_s)
-            until = std::max(until, setup->snapshot.created_at);
+            incomparable_until = std::max(incomparable_until, setup->snapshot.created_at);
         next = setup;
     }
     const auto pace = [](const DrivenSetup* setup) {
@@ -128,11 +128,12 @@ DrivenSetups driven_as_lately(const DrivenSetups& driven) {
             const auto now = pace(later), then = pace(earlier);
             if (now && then && later->snapshot.session_type == earlier->snapshot.session_type
                 && std::fabs(*now - *then) > another_pace * std::min(*now, *then))
-                until = std::max(until, earlier->snapshot.created_at);
+                incomparable_until = std::max(incomparable_until, earlier->snapshot.created_at);
         }
     DrivenSetups lately;
-    std::ranges::copy_if(driven, std::back_inserter(lately),
-                         [=](const DrivenSetup* setup) { return setup->snapshot.created_at > until; });
+    std::ranges::copy_if(driven, std::back_inserter(lately), [=](const DrivenSetup* setup) {
+        return setup->snapshot.created_at > incomparable_until;
+    });
     return lately;
 }
 

@@ -40,6 +40,10 @@ struct SessionFacts : DrivenStep {
     std::string answer(const VoiceCommand& question) {
         return answer_from_facts(question, facts(question), texts).value();
     }
+    std::string ask(const char* words) {
+        const VoiceCommand question{.kind = free_form, .words = words};
+        return answer_on_topic(question, facts(question), texts).value();
+    }
     void drive_three_laps() {
         frame.lap_number = 1;
         float litres = 46.2F;
@@ -140,10 +144,6 @@ TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows
     using namespace setups;
     game = names::GameKind::ACC;
     drive(1);
-    const auto ask = [&](const char* words) {
-        const VoiceCommand question{.kind = free_form, .words = words};
-        return answer_on_topic(question, facts(question), texts).value();
-    };
     EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
     setup_file.set("Corvex Race Dry 18C.json");
     EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
@@ -180,10 +180,6 @@ TEST_F(SessionFacts, slides_that_were_seen_are_not_denied) {
     using namespace setups;
     game = names::GameKind::ACC;
     drive(1);
-    const auto ask = [&](const char* words) {
-        const VoiceCommand question{.kind = free_form, .words = words};
-        return answer_on_topic(question, facts(question), texts).value();
-    };
     const std::string nothing = "I haven't found anything to change on the setup yet.",
                       advice = "The front pushes wide in slow corners. Soften the front bar.";
     const SetupIssue push{.kind = SetupIssueKind::low_speed_understeer,
@@ -219,10 +215,6 @@ TEST_F(SessionFacts, slides_that_were_seen_are_not_denied) {
 TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
     using namespace setups;
     drive(1);
-    const auto ask = [&](const char* words) {
-        const VoiceCommand question{.kind = free_form, .words = words};
-        return answer_on_topic(question, facts(question), texts).value();
-    };
     EXPECT_EQ(ask("What did you change?"), "I haven't changed anything on the setup yet.");
     const auto apply = [&](SetupIssueKind kind, const char* label, float before, float after) {
         const auto db = store.lock();

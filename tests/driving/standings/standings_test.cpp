@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <tuple>
 
 using namespace driving;
@@ -79,6 +80,24 @@ TEST(Gaps, that_were_not_seen_go_by_a_normal_lap) {
     }
 }
 
+// Lap and part of it
+using PlaceAt = std::function<std::pair<std::int32_t, float>(double time)>;
+
+// All three drive alike.
+telemetry::TelemetryData second_of_three(const PlaceAt& place_at, double time,
+                                         std::pair<double, double> seconds_to_others) {
+    const auto [lap, place] = place_at(time);
+    const auto [lap_ahead, ahead] = place_at(time + seconds_to_others.first);
+    const auto [lap_behind, behind] = place_at(time - seconds_to_others.second);
+    telemetry::TelemetryData frame{.lap_number = lap};
+    frame.normalized_position = place;
+    frame.timestamp = time;
+    frame.opponents = {.opponents = {car(1, 1, lap_ahead, ahead), car(3, 3, lap_behind, behind)},
+                       .player_position = 2,
+                       .total_cars = 3};
+    return frame;
+}
+
 // Two cars, two seconds apart, that brake for a corner and cross the line behind it
 TEST(Gaps, do_not_shrink_in_a_corner) {
     const auto place_at = [](double time) {
@@ -89,16 +108,8 @@ TEST(Gaps, do_not_shrink_in_a_corner) {
                          static_cast<float>(std::fmod(driven + 0.8, 1.0)));
     };
     Standings standings;
-    telemetry::TelemetryData frame;
     for (double time = 5; time < 40; time += 0.033) {
-        std::tie(frame.lap_number, frame.normalized_position) = place_at(time);
-        frame.timestamp = time;
-        const auto [lap_ahead, ahead] = place_at(time + 2);
-        const auto [lap_behind, behind] = place_at(time - 1);
-        frame.opponents = {.opponents = {car(1, 1, lap_ahead, ahead), car(3, 3, lap_behind, behind)},
-                           .player_position = 2,
-                           .total_cars = 3};
-        const auto seen = standings.step(frame, 5000, time);
+        const auto seen = standings.step(second_of_three(place_at, time, {2, 1}), 5000, time);
         if (time < 8) continue;
         ASSERT_NEAR(seen.gap_to_ahead.value(), 2, 0.1) << time;
         ASSERT_NEAR(seen.gap_to_behind.value(), 1, 0.1) << time;
@@ -113,16 +124,8 @@ TEST(Gaps, of_a_minute_and_more_are_steady_on_a_long_lap) {
         return std::pair(static_cast<std::int32_t>(time / 480), static_cast<float>(place));
     };
     Standings standings;
-    telemetry::TelemetryData frame;
     for (double time = 100; time < 1200; time += 0.1) {
-        std::tie(frame.lap_number, frame.normalized_position) = place_at(time);
-        frame.timestamp = time;
-        const auto [lap_ahead, ahead] = place_at(time + 200);
-        const auto [lap_behind, behind] = place_at(time - 70);
-        frame.opponents = {.opponents = {car(1, 1, lap_ahead, ahead), car(3, 3, lap_behind, behind)},
-                           .player_position = 2,
-                           .total_cars = 3};
-        const auto seen = standings.step(frame, 20'800, time);
+        const auto seen = standings.step(second_of_three(place_at, time, {200, 70}), 20'800, time);
         if (time < 320) continue;
         ASSERT_NEAR(seen.gap_to_ahead.value(), 200, 0.2) << time;
         ASSERT_NEAR(seen.gap_to_behind.value(), 70, 0.2) << time;

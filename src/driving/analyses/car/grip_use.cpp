@@ -4,7 +4,6 @@
 #include "base/texts.h"
 #include "driving/corners/corner_scores.h"
 #include "driving/driving_snapshot.h"
-#include "driving/tick/behind_car.h"
 #include "tracks/corner_position.h"
 
 #include <fmt/core.h>
@@ -44,7 +43,7 @@ void GripUse::judge(const Tick& tick, Lines& lines) {
     constexpr float a_corner = 0.8F, enough = 0.85F, far_too_little = 0.75F;  // g, of the best
     const names::CornerDefinition& corner = tick.corner->corner;
     const float used = std::exchange(now_[corner.corner_number], 0.0F);
-    if (is_behind_slower_car(tick)) return;
+    if (tick.is_behind_slower_car()) return;
     float& best = best_[corner.corner_number];
     if (best >= a_corner) last_shares_[corner.corner_number] = std::min(used / best, 1.0F);
     if (used < a_corner) return;

@@ -8,7 +8,6 @@
 #include "driving/analyses/kerbs/kerbs.h"
 #include "driving/reference/references.h"
 #include "driving/tick/analyses.h"
-#include "driving/tick/behind_car.h"
 #include "tracks/corner_position.h"
 
 #include <fmt/ranges.h>
@@ -65,7 +64,7 @@ void ApexHits::add_sample(Pass& pass, const Tick& tick, Analyses& all) {
     constexpr std::size_t most = 2000;  // a car may stand in a corner
     if (pass.samples.size() < most)
         pass.samples.push_back({tick.now, tick.frame.distance, tick.frame.speed, inside_of_line(tick)});
-    pass.was_held_up |= is_behind_slower_car(tick);
+    pass.was_held_up |= tick.is_behind_slower_car();
     const Kerbs& kerbs = all.get<Kerbs>();
     pass.knows_kerbs &= kerbs.is_watching(tick);
     if (const auto wheel = kerbs.wheel_on_kerb(); pass.knows_kerbs && wheel)

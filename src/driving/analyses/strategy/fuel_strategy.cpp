@@ -85,7 +85,7 @@ void FuelStrategy::judge(const Tick& tick, Lines& lines) {
     if (!fuel || fuel->laps < 2 || !fuel->fits_tank) return;
     const Grade grade = fuel->grade();
     const bool has_to_stop = grade == Grade::impossible || fuel->stop_is_quicker(tick.references.pit_loss);
-    const bool saves = grade != Grade::impossible && tick.fuel_saved_per_lap > fuel->to_save() / 2;
+    const bool saves = grade != Grade::impossible && saves_already(tick.fuel_saved_per_lap, fuel->to_save());
     const Told now{.grade = grade,
                    .lap = tick.frame.lap_number,
                    .to_save = fuel->to_save(),

@@ -1,7 +1,6 @@
 #include "driving/analyses/technique/hesitation.h"
 
 #include "driving/analyses/technique/throttle_history.h"
-#include "driving/tick/behind_car.h"
 
 #include <algorithm>
 #include <cmath>
@@ -27,7 +26,7 @@ bool has_company(const Tick& tick) {
 
 void Hesitation::watch(const Tick& tick) {
     const bool has_reasons = tick.may_be_race() || tick.wet || tick.takes_it_easy
-                             || is_behind_slower_car(tick) || has_company(tick);
+                             || tick.is_behind_slower_car() || has_company(tick);
     if (has_reasons || (stretch_ && tick.now - stretch_->to > 1)) stretch_.reset();
     if (has_reasons) return;
     const telemetry::TelemetryData& frame = tick.frame;
