@@ -4,6 +4,7 @@
 #include "coaching/queue/offer.h"
 #include "coaching/queue/segment_loop/segment_lines.h"
 #include "coaching/queue/track_position.h"
+#include "coaching/trigger.h"
 
 #include <array>
 
@@ -13,9 +14,11 @@ namespace {
 
 // ----- Which of the waiting lines can be said now?
 
+// Who orders the same step of TC again hears each one.
 bool was_just_played(const QueueCore& queue, const CoachingMessage& line, double now) {
     const auto played = queue.memory.fingerprints.find(line.fingerprint);
-    return line.priority != Priority::critical && played != queue.memory.fingerprints.end()
+    return line.priority != Priority::critical && line.trigger != Trigger::requested
+           && played != queue.memory.fingerprints.end()
            && age(played->second, now) < queue.pacing.base_cooldown_s(line.priority);
 }
 

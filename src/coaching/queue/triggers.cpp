@@ -26,7 +26,7 @@ constexpr std::array rows{
     TriggerRow{lap_time, on_push_lap},
     TriggerRow{celebration, lively},
     TriggerRow{apex_hit_rate_summary, any_length},
-    TriggerRow{requested, unlimited | uncounted},  // he waits for it
+    TriggerRow{requested, must_speak | unlimited | uncounted},  // he waits for it
     TriggerRow{tilt, {}, 0, LineClass::exempt},
     TriggerRow{encouragement, {}, 0, LineClass::mistake_recovery},
     TriggerRow{track_limits, patient},

@@ -176,7 +176,10 @@ TEST(Offering, what_he_has_asked_for_is_confirmed_however_much_was_said) {
     CoachingMessage noted = line("Traction control one step up. Noted.", high, "setup");
     EXPECT_FALSE(coach.offer(noted));
     noted.trigger = Trigger::requested;
-    EXPECT_TRUE(coach.offer(noted));
+    for (int step = 0; step < 6; ++step) {  // he asks for another one every few seconds
+        EXPECT_TRUE(coach.offer(noted)) << step;
+        EXPECT_EQ(coach.drive_until(coach.now + 8), std::vector{noted.text}) << step;
+    }
 }
 
 // What waits may be dropped before its turn: only what he has heard is known.
