@@ -19,6 +19,10 @@ std::optional<PenaltyCode> code_of(std::string_view command) {
     return command.starts_with("time_") ? std::optional(PenaltyCode::time) : std::nullopt;
 }
 
+// No stop serves it. Race control decides when it has seen the pictures, often with the next race on its
+// grid: there it is still a verdict on the one before.
+bool is_verdict(PenaltyCode code) { return code >= PenaltyCode::time; }
+
 // Begins the id of what takes a penalty back; the penalty's own follows.
 constexpr std::string_view withdrawal_of = "withdrawn-";
 
@@ -65,11 +69,12 @@ void Stewards::penalties_polled(const broadcast::PollResponse& answer, Instant n
 
 void Stewards::apply_lasting(const RaceFacts& facts) {
     constexpr std::chrono::minutes hardly_served{3};
-    // On a grid, whose clock stands at 0, the verdict is still one on the race before. Without a clock it
-    // counts when it is given.
+    // Without a clock it counts when it is given.
     const std::chrono::duration<float, std::milli> session_age{facts.session_age_ms.value_or(1)};
     for (auto& [id, penalty] : lasting_) {
-        if (penalty.given_at < since_ || facts.at - penalty.given_at >= session_age) continue;
+        const bool is_on_race_before = is_verdict(penalty.code) && penalty.given_at <= on_grid_;
+        if (is_on_race_before || penalty.given_at < since_ || facts.at - penalty.given_at >= session_age)
+            continue;
         const overlays::Car* car = only_car_with(facts.field, penalty.race_number);
         if (!car) continue;
         const bool is_first_sight = !std::exchange(penalty.car, car_index(*car));
@@ -103,11 +108,14 @@ void Stewards::take_back_withdrawn() {
 }
 
 void Stewards::step(const RaceFacts& facts) {
+    using telemetry::session_phase::running;
+    const bool is_on_grid = facts.is_race() && facts.phase.value_or(running) < running;
+    if (is_on_grid) on_grid_ = facts.at;
     for (const New& penalty : std::exchange(new_, {})) {
         const overlays::Car* car = only_car_with(facts.field, penalty.race_number);
-        if (!car) continue;
+        if (!car || (is_on_grid && is_verdict(penalty.code))) continue;
         give(*car, penalty);
-        if (penalty.code >= PenaltyCode::time)
+        if (is_verdict(penalty.code))
             lasting_.try_emplace(penalty.id, penalty.race_number, penalty.code, facts.at);
     }
     take_back_withdrawn();

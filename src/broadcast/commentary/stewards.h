@@ -54,7 +54,8 @@ private:
     void take_back_withdrawn();
     void apply_lasting(const RaceFacts& facts);
 
-    Instant since_ = Instant::min();  // the game runs
+    Instant since_ = Instant::min();    // the game runs
+    Instant on_grid_ = Instant::min();  // when a race last was
     std::deque<std::string> known_ids_;
     std::vector<New> new_;
     std::set<std::string> withdrawn_;         // ids of penalties

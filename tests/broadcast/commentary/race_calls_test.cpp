@@ -668,6 +668,27 @@ TEST_F(Calls, forget_a_verdict_in_the_next_race_and_in_another_game) {
     calls.penalty_published({.id = "b", .race_number = "2", .command = "disqualified"});
     run_until(1);
     EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
+
+    // In some games the clock already runs on the grid.
+    race.frame.signs.session = 3;
+    race.frame.session.session_phase = phases::starting;
+    clock_ms = -33;
+    run_until(20);
+    said.clear();
+    calls.penalty_published({.id = "c", .race_number = "2", .command = "disqualified"});
+    run_until(40);
+    race.frame.session.session_phase = phases::running;
+    run_until(60);
+    calls.penalties_polled(
+        {.penalties = {{.id = "c", .ts_ms = 970'000, .race_number = "2", .command = "disqualified"}},
+         .server_ts_ms = 1'000'000},
+        race.clock.now());
+    run_until(65);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
+    EXPECT_EQ(count("penalty"), 0) << "nobody is out of a race that has not begun";
+    calls.penalty_published({.id = "d", .race_number = "2", .command = "disqualified"});
+    run_until(70);
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(2)));
 }
 
 TEST_F(Calls, the_podium_before_a_lapped_car) {
