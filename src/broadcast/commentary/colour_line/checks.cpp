@@ -42,6 +42,14 @@ struct Patterns {
     const Pattern gap_or_stop{
         R"((?i)(gap of \d|\d+(?:\.\d+)?\s*seconds?\s+(?:ahead|behind|in front|clear|back))"
         R"(|\b(?:first|second|third|fourth|fifth)\s+pit\s*stop\b))"};
+    // Other races, how this one began, and what happens in it besides the order
+    const Pattern story{
+        R"((?i)\b(?:seasons?|champions?|championships?|titles?|trophy|trophies|careers?|rookies?|debuts?)"
+        R"(|records?|streaks?|points|in a row|return to form|won|home (?:crowd|race|hero|favou?rite))"
+        R"(|last (?:year|month|week|weekend|round|race|time))"
+        R"(|(?:another|maiden|first|second|third|fourth|fifth) (?:win|victory|podium))"
+        R"(|pole|started|(?:at|from|since) the start|ever since|(?:opening|closing|final|last) laps?)"
+        R"(|weather|rain|raining|wet|t[iy]res?|fuel|damaged?|penalty|penalties)\b)"};
     const Pattern running_position{R"((?i)\b(?:currently|now|running|sits?)\s+(?:in\s+)?)"
                                    R"((?:p\s?(\d{1,2})|(\d{1,2})(?:st|nd|rd|th))\b)"};
 };
@@ -168,6 +176,14 @@ Result<> check_words(std::string_view line, std::string_view facts) {
     return {};
 }
 
+// Colour is cheap to invent: "chasing her first win of the season".
+Result<> check_story(std::string_view line, std::string_view facts) {
+    for (const auto& told : TRY(patterns().story.checked_matches(line)))
+        if (facts.find(told[0]) == facts.npos)  // it is no driver's name
+            return fail("colour line word {} is not in the facts", told[0]);
+    return {};
+}
+
 // ---- the guard --------------------------------------------------------------------------------------------
 
 tl::unexpected<Error> rejected(std::string_view reason, std::string_view text) {
@@ -241,6 +257,7 @@ Result<std::string> ColourLineChecks::check_colour_line(std::string_view reply, 
     TRY(check_numbers(line, facts));
     TRY(check_words(line, facts));
     TRY(check_spelled_numbers(line, facts));
+    TRY(check_story(line, facts));
     if (const auto passed = hallucination_guard(trim(patterns().number.replace(line, "")), known); !passed)
         return fail("colour line rejected by the guard: {}", passed.error().text);
     return std::string(line);
