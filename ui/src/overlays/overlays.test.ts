@@ -245,6 +245,20 @@ test("the outline is what two cars agree on, and is kept", () => {
   expect(alone.points()).toEqual([{ bin: 500, x: 10, z: 0 }]);
 });
 
+test("the outline of another track with the same name is given up", () => {
+  const pass = (bin: number, x: number) => [1, 1, 1, 2, 2].map((id) => ({ id, x, z: 0, lap_distance: (bin + 0.5) / 1000, stopped: false }));
+  const lap = (x: number, bins = 1000) => Array.from({ length: bins }, (_, bin) => pass(bin, x)).flat();
+  const before = new Outline("nordschleife");
+  before.learn(lap(0));
+  before.save();
+  const outline = new Outline("nordschleife");
+  outline.learn([...pass(0, 500), ...pass(1, 50)]);
+  expect(outline.points()).toHaveLength(1000);
+  outline.learn(lap(500, 20));
+  outline.learn(lap(500, 30));
+  expect(new Set(outline.points().map(({ x }) => x))).toEqual(new Set([500]));
+});
+
 test("one car alone draws the outline, until two agree on another", () => {
   const outline = new Outline("monza");
   const car = (id: number, x: number) => ({ id, x, z: 0, lap_distance: 0.5, stopped: false });
