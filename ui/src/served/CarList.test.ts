@@ -17,3 +17,9 @@ test("the penalties of the race before are none of this one, but their points co
   const { container } = render(CarList, { cars, room: { penalties, begunAt: 5 }, chosen: undefined, choose: () => {} });
   expect([...container.querySelectorAll("button")].map((row) => row.querySelector(".gs-warning")?.textContent)).toEqual(["3 PP | DT", undefined]);
 });
+
+test("a game that tells only the driver's own place has no list", () => {
+  const car = { id: -1, position: 3, car_number: null, name: "" } as TimingTowerEntry;
+  const { container } = render(CarList, { cars: [car], room: { penalties: [], begunAt: 0 }, chosen: undefined, choose: () => {} });
+  expect(container.textContent).toBe("This game doesn't say who else is racing.");
+});
