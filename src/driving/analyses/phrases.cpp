@@ -17,6 +17,11 @@ std::string lap_time_phrase(std::int64_t ms) {
     return fmt::format("{}:{:02}.{}", tenths / 600, tenths / 10 % 60, tenths % 10);
 }
 
+std::string lap_gap_phrase(std::int64_t lap_ms, std::int64_t best_ms) {
+    const std::int64_t tenths = std::max<std::int64_t>(lap_ms / 100 - best_ms / 100, 1);
+    return fmt::format("{}.{}", tenths / 10, tenths % 10);
+}
+
 std::string exact_lap_time(std::int64_t ms) {
     return ms < 60'000 ? fmt::format("{}.{:03}", ms / 1000, ms % 1000) : lap_time_text(ms);
 }

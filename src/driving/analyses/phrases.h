@@ -13,6 +13,8 @@ namespace driving {
 using coaching::delta_phrase;
 // "1:28.9"; "58.9s"
 [[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
+// How far a lap was off a better one: "0.6", as who hears both times would reckon it. At least a tenth.
+[[nodiscard]] std::string lap_gap_phrase(std::int64_t lap_ms, std::int64_t best_ms);
 // To the thousandth, for those that are compared: "1:28.950"; "58.950"
 [[nodiscard]] std::string exact_lap_time(std::int64_t ms);
 // "450ms"; "1.5s"

@@ -60,6 +60,8 @@ TEST(SpokenAnswers, laps_and_weaknesses) {
         {status,
          {.last_lap = 91, .personal_best = 90, .sectors = Sectors{{{30, 0.12F}, {30}, {31, 0.12F}}}},
          "pace 1:31.0 1.0s 1:30.0. sector 3 0.12s."},
+        {status, {.last_lap = 88.89F, .personal_best = 88.31F}, "pace 1:28.8 0.5s 1:28.3."},  // it adds up
+        {status, {.last_lap = 88.98F, .personal_best = 88.91F}, "matching 1:28.9."},
         {status,
          {.last_lap = 90, .personal_best = 90, .sectors = Sectors{{{30, 0.05F}, {30, -1}, {}}}},
          "matching 1:30.0."},

@@ -105,12 +105,18 @@ struct Report {
     double lap, reference;    // s
     bool is_best_lap = true;  // that it is compared with
 
+    [[nodiscard]] NamedValues times(bool are_heard_together) const {
+        const std::int64_t lap_ms = std::llround(lap * 1000), reference_ms = std::llround(reference * 1000);
+        if (are_heard_together)
+            return {{"delta", lap_gap_phrase(lap_ms, reference_ms) + "s"},
+                    {"current", lap_time_phrase(lap_ms)},
+                    {"pb", lap_time_phrase(reference_ms)}};
+        return {{"delta", tenths(lap - reference)}, {"pb", lap_text(reference)}};
+    }
     [[nodiscard]] coaching::CoachingMessage line(std::string_view key, Priority priority, double expiry_s,
                                                  const Jump* jump = nullptr) const {
         coaching::CoachingMessage line{.key = fmt::format("diff.{}{}", is_best_lap ? "" : "ref_", key),
-                                       .values = {{"delta", tenths(lap - reference)},
-                                                  {"current", lap_text(lap)},
-                                                  {"pb", lap_text(reference)}},
+                                       .values = times(key == "big_generic"),
                                        .priority = priority,
                                        .expiry_s = expiry_s};
         if (!jump) return line;

@@ -85,8 +85,7 @@ void LapSummary::summarise_slower_lap(const Tick& tick, const SectorComparison& 
     if ((tick.held_up && !tick.qualifying) || sectors.has_accident() || (!tick.lap->sectors && loss > no_pace)
         || damage_score(tick.frame) >= damaged_from)
         return;
-    const NamedValues pace{
-        lap_value, {"delta", fmt::format("{:.1f}", static_cast<double>(loss) / 1000)}, best_value};
+    const NamedValues pace{lap_value, {"delta", lap_gap_phrase(time, best)}, best_value};
     if (tick.qualifying) return lines.add(time_line(tick, "lap.pace_summary", pace));
     const std::size_t weakest = sectors.weakest();
     if (by_sector.was_in_traffic(weakest)) return;  // he has heard so

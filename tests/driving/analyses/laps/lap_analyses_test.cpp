@@ -237,7 +237,7 @@ TEST_F(LapAnalyses, a_lap_that_was_cut_short_is_compared_too_and_has_no_minutes_
     lap.notes.is_valid = false;
     LapDifferential differential;
     EXPECT_EQ(drive(differential, {20, 20, 15.7}), Keys{"diff.big_generic"});
-    EXPECT_EQ(lines.waiting()[0].line.values[1], (NamedValue{"current", "55.700s"}));
+    EXPECT_EQ(lines.waiting()[0].line.values[1], (NamedValue{"current", "55.7s"}));
 }
 
 }

@@ -266,6 +266,8 @@ TEST(Phrases, say_times_as_people_do) {
     EXPECT_EQ(delta_phrase(texts, 2.4), "2 seconds");
     EXPECT_EQ(lap_time_phrase(88'950), "1:28.9");
     EXPECT_EQ(lap_time_phrase(58'950), "58.9s");
+    EXPECT_EQ(lap_gap_phrase(88'890, 88'310), "0.5") << "1:28.8 and 1:28.3";
+    EXPECT_EQ(lap_gap_phrase(88'890, 88'830), "0.1");
     EXPECT_EQ(seconds_phrase(420), "0.42s");
 }
 
