@@ -93,6 +93,10 @@ test("a session is deleted only when that is meant", { timeout: 60_000 }, async 
   await expect.poll(asked).toMatch(/^.+, Sat, Mar 14, .+permanently/); // which of them
   await browser.press("Enter"); // on "Keep it"
   await expect.poll(asked).toBe("");
+  await browser.press("Enter"); // on the button again
+  await expect.poll(asked).toContain("permanently");
+  await browser.run(`document.querySelector("[role=group] .grave").click()`);
+  await expect.poll(() => browser.run(`return document.activeElement.getAttribute("role")`)).toBe("listbox");
 });
 
 const click = (words) =>

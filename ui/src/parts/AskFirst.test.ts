@@ -21,3 +21,11 @@ test("the second click of a double one answers nothing, and Escape keeps it wher
   await click("Delete session", 1);
   expect(deleted).toBe(1);
 });
+
+test("who keeps it is back at the button", async () => {
+  render(AskFirst, { action: "sessions.delete", question: "sessions.delete_really", act: async () => {} });
+  expect(document.activeElement).toBe(document.body);
+  await fireEvent.click(screen.getByRole("button", { name: "Delete session" }));
+  await fireEvent.click(screen.getByRole("button", { name: "Keep it" }));
+  expect(document.activeElement).toBe(screen.getByRole("button", { name: "Delete session" }));
+});
