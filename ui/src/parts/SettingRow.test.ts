@@ -21,7 +21,7 @@ function type(into: string | HTMLElement, value: string) {
 
 test("the type of a setting decides its control, and only what changed is written", async () => {
   let written = await open({ at: "coaching.levels.2.enabled" });
-  screen.getByRole("switch", { name: "Car control" }).click();
+  screen.getByRole("switch", { name: "Car control", description: /^Trail braking/ }).click();
   expect(written()).toEqual([{ coaching: { levels: { "2": { enabled: true } } } }]);
   await expect.poll(() => settings.get("coaching.levels.2.enabled")).toBe(true);
 
