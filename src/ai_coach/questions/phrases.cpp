@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/record/json.h"
 #include "base/text.h"
+#include "names/letters.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -19,8 +20,8 @@ using Kind = VoiceCommand::Kind;
 using Phrases = std::vector<std::string>;
 using Words = std::vector<std::string_view>;
 
-// What a phrase must be of the utterance: whole words in it, all of it, the beginning of a word in it, or
-// what a request is for.
+// What a phrase must be of the utterance: whole words in it, all of it, the beginning of a word in it, or all
+// of a request but for its courtesy.
 enum class As : std::uint8_t { words, all, beginning, request };
 constexpr auto description(Of<As>) { return enumeration("As", "words", "all", "beginning", "request"); }
 
@@ -72,7 +73,11 @@ const std::vector<Contraction>& contractions() {
 
 // In every list the first that fits wins.
 struct Table {
-    Phrases question_words, question_parts, corner_words;
+    Phrases question_words, question_parts;
+    // "Do I need more tc": so begins a question whose mark the speech model has left out. A single word
+    // stands right before the order: "Is more tc better", but not "Is sliding again more tc".
+    Phrases openings;
+    Phrases corner_words, numbering;     // "turn", and "number" behind it
     Phrases beside_corners;              // words of a question on how he takes one
     Phrases pressure_stems, wear_stems;  // in a question about tires
     Phrases advice_stems;  // "how do I get", "why", "which tires"; "ça tire" is French and means none
@@ -82,7 +87,7 @@ struct Table {
     Phrases negations, before_orders;
     // "I've got more tc now", "It's better with less tc": no orders. But "Let's try with less tc" is one.
     Phrases owning, with_words, wishes;
-    // Hindi has its verb last, and may deny it there: "tc a little raise", "tc raise not"
+    // "Tc one step down". Hindi has its verb last, and may deny it there: "tc a little raise", "tc raise not"
     Phrases between_aid_and_step, negations_behind;
     Phrases verbs_behind;               // "More tc helped"
     Phrases taking_back;                // "More tc. No, leave it." But "More tc, no grip!" stays one
@@ -94,21 +99,23 @@ struct Table {
 };
 constexpr auto description(Of<Table>) {
     using T = Table;
-    return record(
-        "Table", field<&T::question_words>(), field<&T::question_parts>(), field<&T::corner_words>(),
-        field<&T::beside_corners>(), field<&T::pressure_stems>(), field<&T::wear_stems>(),
-        field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::numbers>(), field<&T::negations>(),
-        field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
-        field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::verbs_behind>(),
-        field<&T::taking_back>(), field<&T::requests>(), field<&T::beside_requests>(), field<&T::thanks>(),
-        field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
+    return record("Table", field<&T::question_words>(), field<&T::question_parts>(), field<&T::openings>(),
+                  field<&T::corner_words>(), field<&T::numbering>(), field<&T::beside_corners>(),
+                  field<&T::pressure_stems>(), field<&T::wear_stems>(), field<&T::advice_stems>(),
+                  field<&T::others_stems>(), field<&T::numbers>(), field<&T::negations>(),
+                  field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(),
+                  field<&T::wishes>(), field<&T::between_aid_and_step>(), field<&T::negations_behind>(),
+                  field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::requests>(),
+                  field<&T::beside_requests>(), field<&T::thanks>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::quick_questions>(), field<&T::keywords>());
 }
 
-// One sound of Hindi is spelled in several ways.
+// One sound of Hindi is spelled in several ways, of borrowed words also the vowels: "लैप" and "लेप".
 std::string in_one_spelling(std::string text) {
     constexpr std::pair<std::string_view, std::string_view> spellings[] = {
-        {"\u095B", "\u091C"}, {"\u095C", "\u0921"}, {"\u095D", "\u0922"},
-        {"\u095E", "\u092B"}, {"\u093C", ""},       {"\u0901", "\u0902"}};
+        {"\u095B", "\u091C"}, {"\u095C", "\u0921"}, {"\u095D", "\u0922"}, {"\u095E", "\u092B"},
+        {"\u093C", ""},       {"\u0901", "\u0902"}, {"\u0940", "\u093F"}, {"\u0942", "\u0941"},
+        {"\u0948", "\u0947"}, {"\u094C", "\u094B"}, {"\u0949", "\u094B"}};
     for (const auto& [spelled, plain] : spellings) text = replace_all(text, spelled, plain);
     return text;
 }
@@ -121,10 +128,11 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
                                &found.others_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
-        for (Phrases* phrases : {&found.beside_corners, &found.requests, &found.beside_requests})
+        for (Phrases* phrases :
+             {&found.numbering, &found.beside_corners, &found.requests, &found.beside_requests})
             std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
-        std::ranges::transform(found.between_aid_and_step, found.between_aid_and_step.begin(),
-                               in_one_spelling);
+        for (Phrases* phrases : {&found.corner_words, &found.between_aid_and_step, &found.taking_back})
+            std::ranges::transform(*phrases, phrases->begin(), in_one_spelling);
         for (Phrases& numbers : found.numbers)
             std::ranges::transform(numbers, numbers.begin(), normalize_for_matching);
         for (std::vector<Row>* rows : {&found.quick_questions, &found.keywords})
@@ -141,6 +149,22 @@ bool is_one_of(std::string_view word, const Phrases& list) {
 }
 std::string with_single_blanks(std::string_view text) {
     return fmt::format("{}", fmt::join(words(text), " "));
+}
+
+// The speech model leaves accents out: "cuando", "presion". But on the last letter, and in a French
+// participle, they make another word: "cambió", "changée".
+std::string without_accents(std::string_view text) {
+    constexpr char latin_1_lead = '\xC3';
+    constexpr names::LetterGroup accents[] = {
+        {"áàâã", 'a'}, {"èê", 'e'}, {"íìî", 'i'}, {"óòôõ", 'o'}, {"úùû", 'u'}};
+    std::string plain;
+    for (const std::string_view word : words(text)) {
+        const std::size_t end =
+            word.size() > 2 && word[word.size() - 2] == latin_1_lead ? word.size() - 2 : word.size();
+        plain.append(plain.empty() ? "" : " ");
+        plain.append(names::fold_letters(word.substr(0, end), accents)).append(word.substr(end));
+    }
+    return plain;
 }
 
 bool is_question(std::string_view text, const Words& said) {
@@ -175,6 +199,15 @@ bool is_negated(std::string_view before) {
     return last != said.rend() && is_one_of(*last, table().negations);
 }
 
+// "Do I need | more tc"
+bool begins_question(std::string_view before) {
+    const std::size_t mark = before.find_last_of(",.:;!?");
+    const std::string_view clause = trim(mark == before.npos ? before : before.substr(mark + 1));
+    return std::ranges::any_of(table().openings, [&](const std::string& opening) {
+        return clause == opening || (contains(opening, " ") && clause.starts_with(opening + " "));
+    });
+}
+
 bool tells_how_it_is(std::string_view before, std::string_view text) {
     const std::string padded = " " + with_single_blanks(before) + " ";
     const auto ends_with = [&](const std::string& phrase) { return padded.ends_with(" " + phrase + " "); };
@@ -205,7 +238,7 @@ bool is_order(std::string_view text, std::size_t at, std::size_t end) {
     const bool is_denied_behind =
         !behind.empty() && is_one_of(normalize_for_matching(behind[0]), table().negations_behind);
     return ends_there && !is_asked && !is_denied_behind && !has_verb_behind(rest) && !is_negated(before)
-           && !tells_how_it_is(before, text);
+           && !begins_question(before) && !tells_how_it_is(before, text);
 }
 
 bool is_taken_back(std::string_view behind) {
@@ -217,7 +250,7 @@ bool is_taken_back(std::string_view behind) {
 }
 
 struct Order {
-    std::string words;  // "more tc"
+    std::string words, bare;  // "plus d'abs", "plus d abs"
     As as = As::words;
     AidStep step;
 };
@@ -230,7 +263,9 @@ const std::vector<Order>& orders() {
                 for (const Step& step : table().steps)
                     for (const std::string& wording : step.wordings) {
                         const std::string words = in_one_spelling(replace_all(wording, "{}", name));
-                        found.push_back({words, step.as, {aid.tc, step.up}});
+                        const std::string bare = normalize_for_matching(words);
+                        const bool is_sign = bare == normalize_for_matching(name);  // "tc +"
+                        found.push_back({words, is_sign ? words : bare, step.as, {aid.tc, step.up}});
                     }
         return found;
     }();
@@ -245,9 +280,9 @@ std::optional<AidStep> aid_step(Words said) {
     const std::string bare = normalize_for_matching(text);
     std::optional<AidStep> last;  // "More tc. No, less tc."
     std::size_t last_end = 0;
-    for (const auto& [words, as, step] : orders()) {
+    for (const auto& [words, all, as, step] : orders()) {
         if (as == As::all) {
-            if (bare == words) return step;
+            if (bare == all) return step;
             continue;
         }
         if (as == As::request) continue;
@@ -260,18 +295,22 @@ std::optional<AidStep> aid_step(Words said) {
     return is_taken_back(std::string_view(text).substr(last_end)) ? std::nullopt : last;
 }
 
-// "Could you give me a bit more tc, please?" In "Could you tell me what more tc does?" other words remain.
+// "Could you give me a bit more tc, please?", "Tc one step down". In "Could you tell me what more tc does?"
+// other words remain.
 std::optional<AidStep> requested_step(const Words& said) {
     std::string asked = " " + normalize_for_matching(with_joined_letters(said)) + " ";
-    for (const std::string& phrase : table().beside_requests)
-        while (contains(asked, " " + phrase + " ")) asked = replace_all(asked, " " + phrase + " ", " ");
+    for (const Phrases* phrases : {&table().beside_requests, &table().between_aid_and_step})
+        for (const std::string& phrase : *phrases)
+            while (contains(asked, " " + phrase + " ")) asked = replace_all(asked, " " + phrase + " ", " ");
     const auto begins_it = [&](const std::string& request) { return asked.starts_with(" " + request + " "); };
     const auto request = std::ranges::find_if(table().requests, begins_it);
-    if (request == table().requests.end()) return std::nullopt;
-    const std::string wanted(trim(std::string_view(asked).substr(request->size() + 1)));
-    const auto order = std::ranges::find_if(orders(), [&](const Order& each) {
-        return each.as != As::all && replace_all(each.words, "'", " ") == wanted;
-    });
+    if (request != table().requests.end())
+        asked.erase(0, request->size() + 1);
+    else if (std::ranges::any_of(said, [](auto word) { return word.ends_with('?'); }))
+        return std::nullopt;
+    const std::string_view wanted = trim(asked);
+    const auto order = std::ranges::find_if(
+        orders(), [&](const Order& each) { return each.as != As::all && each.bare == wanted; });
     return order == orders().end() ? std::nullopt : std::optional(order->step);
 }
 
@@ -298,32 +337,44 @@ bool has_any(const Phrases& stems, std::string_view padded) {
     return std::ranges::any_of(stems, [&](const std::string& stem) { return contains(padded, " " + stem); });
 }
 
-// A number in words must end what is said: neither "turn one up" nor "turn twenty one" asks for a corner.
-std::optional<std::uint64_t> number_of(std::string_view word, bool is_last) {
+std::optional<std::uint64_t> number_of(std::string_view word) {
     const std::string bare = normalize_for_matching(word);
-    for (const Phrases& numbers : table().numbers) {
-        const auto found = std::ranges::find(numbers, bare);
-        if (found != numbers.end() && (is_last || !word.ends_with(bare)))
+    for (const Phrases& numbers : table().numbers)
+        if (const auto found = std::ranges::find(numbers, bare); found != numbers.end())
             return static_cast<std::uint64_t>(found - numbers.begin()) + 1;
-    }
     return number_from<std::uint64_t>(bare);
+}
+
+// "How was T5?", "How was turn number 5 ?"
+Words with_plain_corners(const Words& said) {
+    Words plain;
+    for (const std::string_view word : said) {
+        const std::string bare = normalize_for_matching(word);
+        if (bare.empty() || is_one_of(bare, table().numbering)) continue;
+        const bool is_short = bare.size() > 1 && bare[0] == 't' && number_from<std::uint64_t>(bare.substr(1));
+        if (is_short) plain.emplace_back("turn");
+        plain.push_back(is_short ? word.substr(1) : word);
+    }
+    return plain;
 }
 
 // "How was turn 5?" In "Oil in turn 5?" the corner is only the place of something else, and an answer on how
 // he takes it would tell him that the road is clear.
-std::optional<std::uint64_t> corner_number(Words said) {
-    std::erase_if(said, [](auto word) { return normalize_for_matching(word).empty(); });  // "Virage cinq ?"
+std::optional<std::uint64_t> corner_number(const Words& heard) {
+    constexpr std::uint64_t last_word = 20;  // "turn twenty one", "virage vingt et un"
+    const Words said = with_plain_corners(heard);
     const auto is_beside_it = [](std::string_view word) {
         const std::string bare = normalize_for_matching(word);
         return std::ranges::all_of(words(bare),
                                    [](auto part) { return is_one_of(part, table().beside_corners); });
     };
     for (std::size_t i = 1; i < said.size(); ++i) {
-        if (!is_one_of(said[i - 1], table().corner_words)) continue;
-        const auto number = number_of(said[i], i + 1 == said.size());
+        if (!is_one_of(in_one_spelling(std::string(said[i - 1])), table().corner_words)) continue;
+        const auto number = number_of(said[i]);
         if (!number) continue;
         const auto corner = said.begin() + static_cast<std::ptrdiff_t>(i) - 1;
-        const bool asks_for_it = std::all_of(said.begin(), corner, is_beside_it)
+        const bool goes_on = number == last_word && std::any_of(corner + 2, said.end(), number_of);
+        const bool asks_for_it = !goes_on && std::all_of(said.begin(), corner, is_beside_it)
                                  && std::all_of(corner + 2, said.end(), is_beside_it);
         return asks_for_it ? number : std::nullopt;
     }
@@ -356,8 +407,9 @@ bool is_about_something_else(std::string_view asked, std::string_view remark) {
 
 std::string clean_transcript(std::string_view transcript) {
     std::string kept;
-    for (std::size_t opener = 0; (opener = transcript.find_first_of("[(")) != transcript.npos;) {
-        const std::size_t closer = transcript.find(transcript[opener] == '[' ? ']' : ')', opener);
+    for (std::size_t opener = 0; (opener = transcript.find_first_of("[(*")) != transcript.npos;) {
+        const char mark = transcript[opener];
+        const std::size_t closer = transcript.find(mark == '[' ? ']' : mark == '(' ? ')' : '*', opener + 1);
         const bool is_closed = closer != transcript.npos;
         kept += transcript.substr(0, is_closed ? opener : opener + 1);
         transcript.remove_prefix((is_closed ? closer : opener) + 1);
@@ -377,7 +429,7 @@ std::string normalize_for_matching(std::string_view text) {
     for (const Contraction& contraction : contractions())
         for (const std::string& said : contraction.said)
             padded = replace_all(padded, " " + said + " ", " " + contraction.means + " ");
-    return with_single_blanks(replace_all(padded, "'", " "));
+    return without_accents(replace_all(padded, "'", " "));
 }
 
 std::string normalize_stem(std::string_view stem) {

@@ -4,7 +4,8 @@
 // From the words that were heard to what the driver wants. The phrases stand in assets/questions/.
 namespace ai_coach {
 
-// In small letters and without what the speech model notes in brackets: "[BLANK_AUDIO]", "(engine noise)".
+// In small letters and without what the speech model notes of noise: "[BLANK_AUDIO]", "(engine noise)",
+// "*schreit*".
 [[nodiscard]] std::string clean_transcript(std::string_view transcript);
 
 // `text`: a cleaned transcript. What no phrase fits is a free question.
@@ -17,7 +18,7 @@ namespace ai_coach {
 [[nodiscard]] bool asks_for_wear(std::string_view text);
 
 // Small letters, no punctuation, contractions in full ("what's", "wie läuft's", "tô"), and one spelling of
-// what Hindi writes in two ways.
+// what Hindi writes in two ways, and the speech model with and without an accent.
 [[nodiscard]] std::string normalize_for_matching(std::string_view text);
 // The same for the beginning of a word: a blank behind it, which ends the word, stays.
 [[nodiscard]] std::string normalize_stem(std::string_view stem);

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 
 namespace ai_coach {
 
@@ -60,7 +61,8 @@ const SmallWords& small_words() {
 // "Do I have a penalty?" But not "Does the leader have a penalty?" or "When do I serve my penalty?": what
 // remains beside the stems and small words makes it another question.
 bool asks_only_for(const TopicStems& row, std::string question) {
-    const auto take_out = [&](const std::vector<std::string>& parts) {
+    using Parts = std::span<const std::string>;
+    const auto take_out = [&](Parts parts) {
         for (const std::string& part : parts)
             for (std::size_t at = 0; (at = question.find(part, at)) != question.npos;) {
                 const std::size_t mark = question.size() - 2;  // " ?" stays
@@ -70,9 +72,14 @@ bool asks_only_for(const TopicStems& row, std::string question) {
     const std::size_t length = question.size();
     take_out(row.stems);
     if (question.size() == length) return false;
+    const auto of_language = small_words().find(row.language);
+    const auto small = of_language == small_words().end() ? Parts() : Parts(of_language->second);
+    // "Can you tell me" goes as a whole, before "tell" does.
+    const auto is_one_word = [](const std::string& part) { return std::ranges::count(part, ' ') == 2; };
+    const auto phrases = static_cast<std::size_t>(std::ranges::find_if(small, is_one_word) - small.begin());
+    take_out(small.first(phrases));
     take_out(row.beside);
-    if (const auto small = small_words().find(row.language); small != small_words().end())
-        take_out(small->second);
+    take_out(small.subspan(phrases));
     return question == " ?";
 }
 

@@ -67,7 +67,7 @@ TEST(Phrases, the_first_rule_that_fits_wins) {
     };
     for (const auto& [said, meant] : cases)
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
-    EXPECT_EQ(clean_transcript(" [BLANK_AUDIO] (engine) "), "");
+    EXPECT_EQ(clean_transcript(" [BLANK_AUDIO] (engine) *schreit* "), "");
 }
 
 TEST(Phrases, hindi_orders_have_their_verb_last) {
@@ -166,11 +166,41 @@ TEST(Phrases, of_aids_in_a_remark_are_no_orders) {
          {"Thanks, more TC helped.", "I wonder if less ABS is better.", "Danke, mehr TC hat geholfen.",
           "Ich frage mich, ob weniger ABS besser ist.", "Erklär mir mehr TC und weniger TC.",
           "Je me demande si plus de TC m'aiderait.", "Gracias, más TC ayudó mucho.",
-          "Mi chiedo se meno ABS è meglio.", "Meu filho fala que menos TC é mais rápido."})
+          "Mi chiedo se meno ABS è meglio.", "Meu filho fala que menos TC é mais rápido.",
+          // The speech model may leave out the question mark.
+          "Do I need more TC", "Is less ABS better", "Brauch ich mehr TC, der rutscht hinten.",
+          "Hilft mir weniger TC", "Me conviene menos TC", "Los demás llevan más TC",
+          "Est-ce qu'il faut moins d'ABS", "Mi aiuta più TC", "Será que ajuda mais TC"})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
-    for (const char* said : {"If you can, more TC.", "More TC. Is it raining now.", "Mehr TC, es rutscht.",
-                             "Si puedes, más TC.", "Plus de TC, c'est trop glissant."})
+    for (const char* said :
+         {"If you can, more TC.", "The car is sliding more TC", "All I need is more TC",
+          "Mehr TC brauche ich.", "Necesito más TC", "Il me faut plus de TC", "More TC. Is it raining now.",
+          "Mehr TC, es rutscht.", "Si puedes, más TC.", "Plus de TC, c'est trop glissant."})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), "More TC.") << said;
+}
+
+// He confirms an order with "ABS eins runter", so the next one is given in these words.
+TEST(Phrases, of_orders_are_those_that_confirm_them) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"ABS one step down.", "Less ABS."},
+        {"TC eins hoch", "More TC."},
+        {"TC-1 runter.", "Less TC."},
+        {"TC eins runter, der schiebt.", "Less TC."},
+        {"ABS, un cran de plus.", "More ABS."},
+        {"TC moins un", "Less TC."},
+        {"TC -1", "Less TC."},
+        {"Control de tracción uno abajo.", "Less TC."},
+        {"Control de traccion uno arriba.", "More TC."},
+        {"ABS più uno", "More ABS."},
+        {"TC um ponto acima", "More TC."},
+        {"एबीएस एक नीचे।", "Less ABS."},
+        {"एबीएस नीचे है", "एबीएस नीचे है"},
+        {"TC", "tc"},
+        {"Ist TC eins runter besser?", "ist tc eins runter besser?"},
+        {"TC eins runter? Danke.", "tc eins runter? danke."},
+    };
+    for (const auto& [said, meant] : cases)
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
 }
 
 TEST(Phrases, of_a_polite_order_may_ask_for_it) {
@@ -202,7 +232,9 @@ TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
     for (const char* said :
          {"What am I doing wrong in turn 5?", "Am I too early on the brakes in turn 5?",
           "Hilf mir in Kurve 5", "Je freine trop tard au virage 5 ?", "Consigli per la curva 5?",
-          "¿Qué hago mal en la curva 5?", "Dica pra curva 5?", "टर्न 5 के बारे में बताओ"})
+          "¿Qué hago mal en la curva 5?", "Dica pra curva 5?", "टर्न 5 के बारे में बताओ", "टर्न पांच कैसा था?",
+          "Was mache ich in Kurve fünf falsch?", "In curva cinque cosa sbaglio?", "How was T5?",
+          "Wie war Kurve Nummer 5?", "टर्न नंबर पांच कैसा था?"})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).corner, 5) << said;
 }
 
@@ -236,6 +268,7 @@ TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
         {"How is my turn 12?", "How is my Turn 12?"},
         {"turn one up", "turn one up"},
         {"turn twenty one", "turn twenty one"},
+        {"virage vingt et un", "virage vingt et un"},
         {"Is there a yellow flag in turn 4?", "is there a yellow flag in turn 4?"},
         {"T.C. up", "More TC."},
         {"T-C-Up", "More TC."},
