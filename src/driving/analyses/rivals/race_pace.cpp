@@ -45,6 +45,8 @@ std::string name_of(const OpponentData& car, const Tick& tick) {
 
 void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
+    own_.begin_stint_after(tick.own_pits.stops);
+    pace_before_ = own_.pace();
     if (lap.lap_number >= 2 && !lap.visited_pit_lane && !tick.lap->notes.was_neutralized)
         own_.add(static_cast<float>(lap.lap_time));
     // He is at the line, where the last lap begins: that it is near is no reason to be silent.
@@ -62,12 +64,13 @@ void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
     lines.add(std::move(*line));
 }
 
-std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& neighbour, const Tick& tick,
-                                               const Rivals& rivals) const {
+std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& neighbour,
+                                               std::optional<float> own, const Tick& tick,
+                                               const Rivals& rivals) {
     constexpr float nearest_s = 1, farthest_s = 30, least_gain_s = 0.15F, longest_laps = 50;
     if (!neighbour || neighbour->gap < nearest_s || neighbour->gap >= farthest_s) return std::nullopt;
     const auto car = std::ranges::find(tick.standings.opponents, neighbour->id, &OpponentData::id);
-    const auto own = own_.pace(), other = rivals.pace_of(neighbour->id);
+    const auto other = rivals.pace_of(neighbour->id);
     if (car == tick.standings.opponents.end() || !own || !other) return std::nullopt;
     const float gain = *own - *other, until = std::ceil(neighbour->gap / std::fabs(gain));
     const bool is_plausible = std::fabs(gain) <= std::max(0.25F * *own, 3.0F);
@@ -78,7 +81,7 @@ std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& n
 }
 
 RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals) const {
-    const auto threat = chase(tick.place.behind, tick, rivals);
+    const auto threat = chase(tick.place.behind, pace_before_, tick, rivals);
     if (!threat || threat->gain < 0) return std::nullopt;
     const float laps = threat->gap / threat->gain;
     const NamedValue pos{"pos", tick.place.position + 1}, name{"name", name_of(*threat->car, tick)},
@@ -92,7 +95,7 @@ RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals) const {
 
 RacePace::Line RacePace::attack(const Tick& tick, const Rivals& rivals) const {
     constexpr std::int32_t soon = 4;  // laps
-    const auto attack = chase(tick.place.ahead, tick, rivals);
+    const auto attack = chase(tick.place.ahead, own_.pace(), tick, rivals);
     if (!attack || attack->gain > 0) return std::nullopt;
     const bool is_near = attack->laps < soon;
     return pace_line(is_near ? "racepace.attack_near" : "racepace.attack_far",

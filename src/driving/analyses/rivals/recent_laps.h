@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
+#include <utility>
 
 namespace driving {
 
@@ -18,6 +19,10 @@ public:
     bool follow(const telemetry::OpponentData& car, bool is_neutralized, double now);
     bool add(float seconds);
     void clear() { laps_.clear(); }
+    // Of the driver: on fresh tires the old laps say nothing of his pace, as those of the others don't.
+    void begin_stint_after(std::int32_t stops) {
+        if (std::exchange(stops_, stops) != stops) clear();
+    }
 
     [[nodiscard]] const std::deque<float>& laps() const { return laps_; }
     // Something has held up this one of them: a spin, traffic, a slow car.
@@ -27,6 +32,7 @@ public:
 
 private:
     std::deque<float> laps_;  // oldest first
+    std::int32_t stops_ = 0;
     std::optional<std::int32_t> lap_number_;
     std::int32_t shown_ms_ = 0;  // in the last tick
     bool was_slowed_ = false;    // on this lap

@@ -47,6 +47,7 @@ bool Rivals::matters(const Tick& tick) { return tick.analysis_enabled && tick.ra
 void Rivals::observe(const Tick& tick) {
     if (!tick.race) return;
     const bool is_neutralized = is_behind_safety_car(tick);
+    own_.begin_stint_after(tick.own_pits.stops);
     own_.follow(tick.frame.lap_number, tick.frame.last_lap_time_ms, tick.in_pits || is_neutralized, tick.now);
     const telemetry::SessionContext& session = tick.frame.session;
     stops_required_ = std::max({stops_required_, session.missing_mandatory_pits_count().value_or(0),

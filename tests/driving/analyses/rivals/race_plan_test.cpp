@@ -398,8 +398,9 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
         tick.place.ahead = Neighbour{4, now.ahead};
         tick.place.behind = Neighbour{6, now.behind};
         std::vector<std::string> heard;
-        for (int lap = 1; lap <= 4; ++lap) {
-            for (auto* car : {&ahead, &behind}) car->lap_number = lap + 1;
+        for (int lap = 1; lap <= 5; ++lap) {
+            ahead.lap_number = lap + 1;
+            behind.lap_number = lap;  // it has yet to cross the line
             ahead.last_lap_time_ms = static_cast<std::int32_t>(now.ahead_lap * 1000) + lap;
             behind.last_lap_time_ms = static_cast<std::int32_t>(now.behind_lap * 1000) + lap;
             tick.standings.opponents = {ahead, behind};
@@ -407,10 +408,47 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
             if (lap == 1) continue;
             LapResult result{.driven = {.lap_time = 100, .lap_number = lap}};
             tick.lap = &result;
-            heard = ask(pace);
+            if (auto news = ask(pace); !news.empty()) heard = std::move(news);
             tick.lap = nullptr;
+            wait(100);
         }
         EXPECT_THAT(heard, ElementsAre(now.heard));
+    }
+}
+
+// Both lose two tenths with each lap on their tires, and both change them at the end of lap 6.
+TEST_F(RacePlan, laps_are_held_against_those_on_equal_tires) {
+    const auto lap_time = [](int lap) { return 100 + 0.2 * ((lap + 5) % 6); };
+    for (const double gain : {0.0, 0.4}) {
+        RacePace pace;
+        Rivals& rivals = analyses.get<Rivals>() = {};
+        tick.own_pits.stops = 0;
+        tick.place.ahead.reset();
+        tick.place.behind = Neighbour{6, 4};
+        tick.standings.opponents = {{.id = 6, .name = "Ada Quick", .is_active = true}};
+        telemetry::OpponentData& behind = tick.standings.opponents.front();
+        const auto see_at = [&](telemetry::CarLocation place) {
+            behind.pit_status = place;
+            rivals.observe(tick);
+            wait(20);
+        };
+        std::vector<int> warned;
+        for (int lap = 1; lap <= 12; ++lap) {
+            if (lap == 7) see_at(telemetry::CarLocation::InPitLane);
+            see_at(telemetry::CarLocation::OnTrack);
+            behind.lap_number = lap;  // it has yet to cross the line
+            behind.last_lap_time_ms = static_cast<std::int32_t>((lap_time(lap - 1) - gain) * 1000);
+            see_at(telemetry::CarLocation::OnTrack);
+            tick.own_pits.stops = lap < 6 ? 0 : 1;
+            LapResult result{
+                .driven = {.lap_time = lap_time(lap), .lap_number = lap, .visited_pit_lane = lap == 6}};
+            tick.lap = &result;
+            for (const std::string& key : ask(pace))
+                if (key.starts_with("racepace.threat")) warned.push_back(lap);
+            tick.lap = nullptr;
+            wait(60);
+        }
+        EXPECT_EQ(warned, gain > 0 ? (std::vector{5, 10, 11, 12}) : std::vector<int>());
     }
 }
 
