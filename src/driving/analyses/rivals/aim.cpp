@@ -21,17 +21,15 @@ float tyre_fitness(const Tick& tick) {
 
 namespace {
 
-// He drives to a fuel target, or is on the wrong tires for the road: a fight would cost him more than a
-// place.
-bool has_to_hold_back(const Tick& tick) {
-    return tick.saves_fuel || tick.asked_to_save || has_wrong_tyres(tick.frame);
-}
-
 bool is_usual(std::int32_t last_ms, std::int32_t best_ms) {
     constexpr float held_up = 1.04F;  // by the pits, a spin, or rain
     return last_ms > 0 && static_cast<float>(last_ms) < held_up * static_cast<float>(best_ms);
 }
 
+}
+
+bool has_to_hold_back(const Tick& tick) {
+    return tick.saves_fuel || tick.asked_to_save || has_wrong_tyres(tick.frame);
 }
 
 bool is_out_of_reach(const Tick& tick) {

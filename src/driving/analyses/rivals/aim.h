@@ -9,6 +9,10 @@ namespace driving {
 [[nodiscard]] float tyre_fitness(const Tick& tick);
 inline constexpr float spent_tyres = 0.6F;
 
+// He drives to a fuel target, or is on the wrong tires for the road: a fight would cost him more than a
+// place.
+[[nodiscard]] bool has_to_hold_back(const Tick& tick);
+
 // Whoever holds the place ahead is so much quicker that he drives away: he has just lapped the driver, or
 // comes out of the pits.
 [[nodiscard]] bool is_out_of_reach(const Tick& tick);

@@ -1,8 +1,13 @@
 #include "driving/analyses/rivals/undercut.h"
 
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/reach.h"
+#include "driving/coaching_state.h"
+#include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
+#include "driving/tick/race_moment.h"
 
 #include <fmt/core.h>
 
@@ -24,8 +29,6 @@ CoachingMessage line(std::string_view what, Priority priority, NamedValues value
     return {.key = fmt::format("undercut.{}", what), .values = std::move(values), .priority = priority};
 }
 
-NamedValue whole(std::string name, float value) { return {std::move(name), Figure::rounded(value, 0)}; }
-
 bool rules_ask_for_stop(const telemetry::SessionContext& session) {
     return session.missing_mandatory_pits_count().value_or(0) > 0 || has_stop_window(session);
 }
@@ -38,6 +41,15 @@ bool is_short(const Tick& tick) {
     const auto left = tick.frame.session.time_remaining_ms;
     return left
            && *left / 1000 + *tick.pace * static_cast<float>(std::max(tick.frame.lap_number, 0)) < shortest_s;
+}
+
+// He has a lap to do it before he comes in, and nothing to save until then.
+bool may_push_until_stop(const Tick& tick) {
+    constexpr float least_laps = 2;  // with less fuel he hears that he has to come in
+    const auto stop = tick.coaching_state.driving.get()->next_stop;
+    const auto reach = reach_with(fuel_laps(tick), tick);
+    return stop && stop->latest > tick.frame.lap_number && !(reach && reach->laps < least_laps)
+           && !has_to_hold_back(tick);
 }
 
 }
@@ -60,7 +72,7 @@ void Undercut::judge(const Tick& tick, Lines& lines) {
     const auto& fresh = tick.references.fresh_tyres;
     has_stops_ = has_stops_ || rules_ask_for_stop(tick.frame.session);
     const auto has_stopped = [](const OpponentData& car) { return stops_of(car).value_or(0) > 0; };
-    if (!has_stops_ || tick.frame.owes_penalty() || !fresh || fresh->seconds_per_lap <= 0 || fresh->laps == 0
+    if (!has_stops_ || !may_fight(tick) || !fresh || fresh->seconds_per_lap <= 0 || fresh->laps == 0
         || !tick.pace || tick.laps_to_go.value_or(0) < 5 || is_short(tick)
         || (tick.own_pits.stops == 0 && std::ranges::none_of(tick.standings.opponents, has_stopped)))
         return;
@@ -77,27 +89,28 @@ void Undercut::judge(const Tick& tick, Lines& lines) {
                     .pit_loss = tick.references.pit_loss.value_or(usual_pit_loss_s)};
     Line found = about_stopping_rival(tick, race);
     if (!found) found = about_stopping_first(tick, race);
-    if (!found) found = about_staying_out(tick, race);
     if (found) lines.add(std::move(*found));
 }
 
 Undercut::Line Undercut::about_stopping_rival(const Tick& tick, const Race& race) {
-    if (std::exchange(own_stops_, tick.own_pits.stops) != tick.own_pits.stops) in_pits_.clear();
-    if (!race.owes_stop || !rival_line_.is_due(tick.now)) return std::nullopt;
+    if (std::exchange(own_stops_, tick.own_pits.stops) != tick.own_pits.stops) told_in_pits_.clear();
+    if (!race.owes_stop || !rival_line_.is_due(tick.now) || !may_push_until_stop(tick)) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
         const std::int32_t ahead = tick.place.position - tick.place.of(car).value_or(tick.place.position);
-        if (!car.is_in_pit_lane() || ahead < 1 || ahead > 2 || !in_pits_.insert(car.id).second
+        if (!car.is_in_pit_lane() || ahead < 1 || ahead > 2 || told_in_pits_.contains(car.id)
             || stops_of(car) <= tick.own_pits.stops)
             continue;
-        rival_line_.start(tick.now);
-        return line("overcut_opportunity", Priority::high,
-                    {whole("p", static_cast<float>(tick.place.position - ahead)), whole("laps", race.laps)});
+        return Remark(line("overcut_opportunity", Priority::high, {{"p", tick.place.position - ahead}}),
+                      [id = car.id](Undercut& self, const Heard& heard) {
+                          self.told_in_pits_.insert(id);
+                          self.rival_line_.start(heard.at);
+                      });
     }
     return std::nullopt;
 }
 
 // Fresh tyres must win more than the gap, before the car ahead has them too.
-Undercut::Line Undercut::about_stopping_first(const Tick& tick, const Race& race) {
+Undercut::Line Undercut::about_stopping_first(const Tick& tick, const Race& race) const {
     constexpr float closest = 3, longest_wait = 5;  // s, laps
     const telemetry::SessionContext& session = tick.frame.session;
     const bool pours = session.track_grip == 6 || session.rain_intensity >= 4;
@@ -112,26 +125,13 @@ Undercut::Line Undercut::about_stopping_first(const Tick& tick, const Race& race
         return std::nullopt;
     const auto gap = gap_phrase(race.gap);
     if (!gap || (target_ == race.ahead->id && std::fabs(race.gap - target_gap_) < 1)) return std::nullopt;
-    target_ = race.ahead->id;
-    target_gap_ = race.gap;
-    first_line_.start(tick.now);
-    return line("undercut_opportunity", Priority::high,
-                {whole("p", static_cast<float>(tick.place.position - 1)), {"gap", *gap}});
-}
-
-Undercut::Line Undercut::about_staying_out(const Tick& tick, const Race& race) {
-    constexpr float closest = 4;  // s
-    if (!race.ahead || race.gap > closest || !race.owes_stop
-        || stops_of(*race.ahead).value_or(0) <= tick.own_pits.stops || !later_line_.is_due(tick.now))
-        return std::nullopt;
-    const auto gap = gap_phrase(race.gap);
-    if (!gap) return std::nullopt;
-    later_line_.start(tick.now);
-    const float laps = std::clamp((race.pit_loss - race.gap) / race.gain, 1.0F, std::max(race.laps, 1.0F));
-    return line("overcut_strategy", Priority::medium,
-                {whole("p", static_cast<float>(tick.place.position - 1)),
-                 {"gap", *gap},
-                 whole("laps", std::trunc(laps))});
+    return Remark(
+        line("undercut_opportunity", Priority::high, {{"p", tick.place.position - 1}, {"gap", *gap}}),
+        [id = race.ahead->id, gap = race.gap](Undercut& self, const Heard& heard) {
+            self.target_ = id;
+            self.target_gap_ = gap;
+            self.first_line_.start(heard.at);
+        });
 }
 
 }

@@ -29,6 +29,12 @@ struct StopOwed : InARace {
                                                 .pit_stops = 0});
         car(1).pit_stops = 1;
         tick.place = {.position = 5, .field = 20};
+        stops_by(18);
+    }
+    void stops_by(std::int32_t lap) {
+        DrivingSnapshot last;
+        last.next_stop = {.latest = lap};
+        coaching_state.driving.set(last);
     }
     telemetry::OpponentData& car(std::int32_t position) {
         return *std::ranges::find(tick.standings.opponents, 100 + position, &telemetry::OpponentData::id);
@@ -37,6 +43,7 @@ struct StopOwed : InARace {
         tick.place.ahead = Neighbour{104, gap};
         return InARace::drive(analysis, Undercut::matters(tick));
     }
+    void is_heard() { take(lines.waiting().at(0), analysis); }
 };
 
 struct WhenToStop : testing::Test, StopOwed {};
@@ -45,6 +52,9 @@ TEST_F(WhenToStop, before_the_car_ahead) {
     EXPECT_EQ(drive(3.1F), Keys{}) << "too far";
     EXPECT_EQ(drive(1.8F), Keys{"undercut.undercut_opportunity"});
     EXPECT_EQ(text(), "Undercut on P4, 1.8 seconds ahead. Stopping now could pay off.");
+    wait(1);
+    EXPECT_EQ(drive(1.8F), Keys{"undercut.undercut_opportunity"}) << "the queue had no room for it";
+    is_heard();
     wait(61);
     EXPECT_EQ(drive(2.5F), Keys{}) << "as before";
     EXPECT_EQ(drive(2.9F), Keys{"undercut.undercut_opportunity"});
@@ -78,11 +88,39 @@ TEST_F(WhenToStop, after_a_car_that_comes_in) {
     car(3).pit_status = CarLocation::InPitLane;
     car(3).pit_stops = 1;
     EXPECT_EQ(drive(10), Keys{"undercut.overcut_opportunity"});
-    EXPECT_EQ(line().values, (NamedValues{{"p", "3"}, {"laps", "3"}}));
+    EXPECT_EQ(text(), "P3 has pitted. Push until your own stop.");
+    EXPECT_EQ(drive(10), Keys{"undercut.overcut_opportunity"}) << "the queue had no room for it";
+    is_heard();
     wait(61);
     EXPECT_EQ(drive(10), Keys{}) << "once a car";
     car(4).pit_stops = 1;
-    EXPECT_EQ(drive(3), Keys{"undercut.overcut_strategy"});
+    EXPECT_EQ(drive(3), Keys{}) << "on fresh tires it drives away, however long he stays out";
+}
+
+TEST_F(WhenToStop, nobody_pushes_who_has_to_save_or_comes_in) {
+    const struct {
+        const char* why;
+        void (*change)(StopOwed&);
+    } cases[] = {
+        {"he comes in on this lap", [](StopOwed& race) { race.stops_by(14); }},
+        {"his fuel ends",
+         [](StopOwed& race) {
+             race.frame.fuel = 4.5F;
+             race.tick.fuel_per_lap = 3;
+         }},
+        {"he saves fuel", [](StopOwed& race) { race.tick.saves_fuel = true; }},
+        {"he has been told to save", [](StopOwed& race) { race.tick.asked_to_save = true; }},
+        {"a penalty", [](StopOwed& race) { race.frame.penalty = telemetry::Penalty::to_serve; }},
+        {"a safety car",
+         [](StopOwed& race) { race.frame.session.safety_car_status = telemetry::safety_car::full; }},
+    };
+    for (const auto& [why, change] : cases) {
+        StopOwed race;
+        race.car(3).pit_status = CarLocation::InPitLane;
+        race.car(3).pit_stops = 1;
+        change(race);
+        EXPECT_EQ(race.drive(10), Keys{}) << why;
+    }
 }
 
 struct SafetyCarPeriod : StopOwed {
