@@ -3,6 +3,7 @@
 #include "ai_coach/answers/corner_answer.h"
 #include "ai_coach/answers/spoken_answers.h"
 #include "ai_coach/language_model/load.h"
+#include "ai_coach/questions/phrases.h"
 #include "base/log.h"
 #include "base/texts.h"
 #include "driving/coaching_state.h"
@@ -38,7 +39,8 @@ void Answers::process_voice_command(const VoiceCommand& question) const {
     } else {
         log_error("Failed to process voice command: {}", answered.error().text);
         // Silence would not tell him whether he was heard. A voice that has failed is not tried again.
-        if (!was_said) std::ignore = speak(sources.texts.translate("cmd.answer_unavailable"));
+        if (!was_said && !only_acknowledges(question.words))
+            std::ignore = speak(sources.texts.translate("cmd.answer_unavailable"));
     }
     // The next question may be a free one.
     if (question.kind != VoiceCommand::Kind::free_form) free_questions.model.preload(LoadFor::question);

@@ -92,7 +92,7 @@ struct Table {
     Phrases verbs_behind;               // "More tc helped"
     Phrases taking_back;                // "More tc. No, leave it." But "More tc, no grip!" stays one
     Phrases requests, beside_requests;  // "could you", "give me a bit"
-    Phrases thanks;
+    Phrases thanks, acknowledgements;
     std::vector<Aid> aids;
     std::vector<Step> steps;
     std::vector<Row> quick_questions, keywords;
@@ -106,8 +106,8 @@ constexpr auto description(Of<Table>) {
                   field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(),
                   field<&T::wishes>(), field<&T::between_aid_and_step>(), field<&T::negations_behind>(),
                   field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::requests>(),
-                  field<&T::beside_requests>(), field<&T::thanks>(), field<&T::aids>(), field<&T::steps>(),
-                  field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::beside_requests>(), field<&T::thanks>(), field<&T::acknowledgements>(),
+                  field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways, of borrowed words also the vowels: "लैप" and "लेप".
@@ -128,8 +128,8 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
                                &found.others_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
-        for (Phrases* phrases :
-             {&found.numbering, &found.beside_corners, &found.requests, &found.beside_requests})
+        for (Phrases* phrases : {&found.numbering, &found.beside_corners, &found.requests,
+                                 &found.beside_requests, &found.acknowledgements})
             std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
         for (Phrases* phrases : {&found.corner_words, &found.between_aid_and_step, &found.taking_back})
             std::ranges::transform(*phrases, phrases->begin(), in_one_spelling);
@@ -295,13 +295,20 @@ std::optional<AidStep> aid_step(Words said) {
     return is_taken_back(std::string_view(text).substr(last_end)) ? std::nullopt : last;
 }
 
+// In the form for matching, with blanks around it
+std::string without_phrases(std::string_view text, std::initializer_list<const Phrases*> lists) {
+    std::string left = " " + normalize_for_matching(text) + " ";
+    for (const Phrases* phrases : lists)
+        for (const std::string& phrase : *phrases)
+            while (contains(left, " " + phrase + " ")) left = replace_all(left, " " + phrase + " ", " ");
+    return left;
+}
+
 // "Could you give me a bit more tc, please?", "Tc one step down". In "Could you tell me what more tc does?"
 // other words remain.
 std::optional<AidStep> requested_step(const Words& said) {
-    std::string asked = " " + normalize_for_matching(with_joined_letters(said)) + " ";
-    for (const Phrases* phrases : {&table().beside_requests, &table().between_aid_and_step})
-        for (const std::string& phrase : *phrases)
-            while (contains(asked, " " + phrase + " ")) asked = replace_all(asked, " " + phrase + " ", " ");
+    std::string asked =
+        without_phrases(with_joined_letters(said), {&table().beside_requests, &table().between_aid_and_step});
     const auto begins_it = [&](const std::string& request) { return asked.starts_with(" " + request + " "); };
     const auto request = std::ranges::find_if(table().requests, begins_it);
     if (request != table().requests.end())
@@ -439,6 +446,11 @@ std::string normalize_stem(std::string_view stem) {
 bool asks_for_advice(std::string_view text) {
     const std::string padded = " " + normalize_for_matching(text) + " ";
     return has_any(table().advice_stems, padded) || has_any(table().others_stems, padded);
+}
+
+bool only_acknowledges(std::string_view text) {
+    const std::string said = without_phrases(text, {&table().acknowledgements, &table().beside_requests});
+    return trim(said).empty() && !trim(text).empty();
 }
 
 bool asks_for_wear(std::string_view text) {

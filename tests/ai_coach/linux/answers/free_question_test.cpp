@@ -96,6 +96,8 @@ TEST_F(FreeQuestion, is_heard_even_if_there_is_no_model) {
     const VoiceCommand question{.kind = VoiceCommand::Kind::free_form, .words = "who is behind me?"};
     EXPECT_EQ(ask_aloud(question.words), "cmd.answer_unavailable");
     EXPECT_THAT(answers.answer_in_writing(question).error().text, StartsWith("Failed to load model: "));
+    for (const char* thanks : {"copy, thanks.", "vielen dank.", "bien reçu, merci.", "ठीक है, शुक्रिया।"})
+        EXPECT_EQ(ask_aloud(thanks), "") << thanks;
 }
 
 // The model's reply depends on every token that it has read, and on where the reading was interrupted.
