@@ -121,7 +121,8 @@ Told<Wheels> ColdPressures::update(const Page& graphics, float speed) {
 void fill_from_broadcast(SessionContext& session, const broadcasting::RealtimeUpdate& update) {
     constexpr std::uint8_t last_known_type = 13;
     const auto tenths = [](std::uint8_t value) { return static_cast<float>(std::min<int>(value, 10)) / 10; };
-    const auto is_time = [](float ms) { return ms > 0 && ms < longest_day_ms; };
+    // The clock of a race over a day stands at all of it on the grid, and has run further at the flag.
+    const auto is_time = [](float ms) { return ms > 0 && ms < 2 * longest_day_ms; };
     // A hotlap, a hotstint and a hotlap superpole come behind the races, and are none.
     const std::uint8_t type =
         update.session_type > session_type::race ? session_type::practice : update.session_type;

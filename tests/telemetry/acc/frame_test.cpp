@@ -83,6 +83,16 @@ TEST(AccSession, a_hotlap_is_no_race) {
     }
 }
 
+TEST(AccSession, a_race_over_a_whole_day_has_a_clock_from_the_grid_to_behind_the_flag) {
+    constexpr float day_ms = 86'400'000;
+    for (const auto& [elapsed, left] : {std::pair(1.0F, day_ms), {day_ms, 1.0F}, {day_ms + 90'000, 1.0F}}) {
+        SessionContext session;
+        fill_from_broadcast(session, {.session_time = elapsed, .session_end_time = left});
+        EXPECT_EQ(session.session_elapsed_ms, elapsed);
+        EXPECT_EQ(session.time_remaining_ms, left);
+    }
+}
+
 TEST_F(AccFrame, the_pit_window_is_told_in_seconds_whatever_the_page_counts) {
     for (const std::int32_t second : {1, 1000}) {
         statics->set(Count{676}, 1500 * second);
