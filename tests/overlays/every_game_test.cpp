@@ -1,7 +1,9 @@
 #include "driving/step_in_store.h"
 #include "overlays/builder_bench.h"
 #include "overlays/catalogue.h"
+#include "overlays/feeds/battles.h"
 #include "overlays/feeds/standings.h"
+#include "overlays/feeds/strategy.h"
 #include "simulator/race_timing.h"
 #include "telemetry/stand_in/lock_step.h"
 
@@ -391,6 +393,29 @@ TEST_P(OutOfTheCar, nothing_stays_of_it_over_the_garage_but_the_standings_do) {
     EXPECT_TRUE(has("standings"));
     EXPECT_EQ(has("weather"), names::game(game.kind).can.weather);
 }
+
+// A friend drives the second stint, and he looks on.
+struct SharedCar : Overlays {
+    SharedCar() : Overlays({.cars = 4, .laps = 12, .stint = 4, .team_mates_stint = 2}) {}
+};
+
+TEST_P(SharedCar, drives_on_while_he_rests) {
+    while (own_car().completed_laps < 3 || own_car().metres < 2000) tick(0.2, false);
+    ASSERT_TRUE(game.drive.at(game.time).team_mate_drives);
+    tick(0.2, true);
+    const auto tower = bench.feed<TimingTowerData>("timing_tower");
+    const auto own = std::ranges::find(tower->entries, true, &TimingTowerEntry::focused);
+    ASSERT_NE(own, tower->entries.end());
+    EXPECT_EQ(own->pit, 0);
+    const auto bar = bench.feed<DriverBarData>("driver_bar");
+    EXPECT_EQ(bar->lap_number, 4);
+    const auto standings = bench.feed<StandingsData>("standings");
+    for (const StandingsRow& row : standings->rows) EXPECT_TRUE(row.gap_to_player) << row.position;
+    EXPECT_EQ(bench.feed<StintData>("stint")->laps, 2);
+}
+
+INSTANTIATE_TEST_SUITE_P(, SharedCar, testing::Values(Row{"iracing", ""}, Row{"lmu", ""}),
+                         testing::PrintToStringParamName());
 
 INSTANTIATE_TEST_SUITE_P(, OutOfTheCar,
                          testing::Values(Row{"acc", ""}, Row{"iracing", ""}, Row{"lmu", ""},

@@ -108,22 +108,33 @@ void fill_lap(TelemetryData& frame, const Row& row, const LapCount& lap) {
     frame.delta_to_best_positive = delta > 0;
 }
 
-// The own car's place stands at 0 for who is not in it.
-std::optional<float> place_among_cars(const Row& row, std::int32_t player) {
-    const auto fractions = row.reals("CarIdxLapDistPct");
-    const auto index = static_cast<std::size_t>(player);
-    if (index >= fractions.size() || !(fractions[index] >= 0)) return std::nullopt;
-    return std::min(fractions[index], 1.0F);
+constexpr std::int32_t not_in_the_world = -1, off_track = 0, pit_stall = 1;
+
+void fill_place(TelemetryData& frame, const Row& row) {
+    frame.is_in_pit_lane = row.flag("OnPitRoad");
+    frame.is_in_pit = frame.is_in_pit_lane && frame.track_surface == pit_stall;
+    frame.is_off_track = frame.track_surface == off_track;
 }
 
-// Who is out of his car has left it in its garage.
-void fill_place(TelemetryData& frame, const Row& row, bool drives) {
-    constexpr std::int32_t off_track = 0, pit_stall = 1;
-    frame.track_surface = row.whole("PlayerTrackSurface", -1);
-    frame.is_in_pit_lane = !drives || row.flag("OnPitRoad");
-    frame.is_in_pit = !drives || (frame.is_in_pit_lane && frame.track_surface == pit_stall);
-    frame.is_off_track = drives && frame.track_surface == off_track;
-    frame.surface_grip = 1;
+template <class T>
+std::optional<T> of_car(const PerCar<T>& cars, std::int32_t car) {
+    const auto index = static_cast<std::size_t>(car);
+    return index < cars.size() ? std::optional(cars[index]) : std::nullopt;
+}
+
+// Who is out of his car has left it in its garage, unless a team-mate drives it. Then he sees it among all
+// cars alone.
+void fill_place_from_outside(TelemetryData& frame, const Row& row, std::int32_t player) {
+    const std::int32_t surface =
+        row.has("CarIdxTrackSurface")
+            ? of_car(row.wholes("CarIdxTrackSurface"), player).value_or(not_in_the_world)
+            : not_in_the_world;
+    const bool is_in_garage = surface == not_in_the_world && frame.speed <= 1;
+    frame.is_in_pit_lane = is_in_garage || of_car(row.flags("CarIdxOnPitRoad"), player) == true;
+    frame.is_in_pit = is_in_garage || (frame.is_in_pit_lane && surface == pit_stall);
+    if (is_in_garage) return;
+    const auto fraction = of_car(row.reals("CarIdxLapDistPct"), player);
+    frame.normalized_position = fraction >= 0.0F ? std::optional(std::min(*fraction, 1.0F)) : std::nullopt;
 }
 
 void fill_names(TelemetryData& frame, const SessionText& text, const Row& row) {
@@ -156,6 +167,8 @@ void LapCount::step(const Row& row, bool race, std::optional<std::int32_t> laps_
     time_ = 0;
     if (!row.flag("IsOnTrack")) {
         if (!number_ && laps_in_results > 0) number_ = *laps_in_results + 1;
+        const auto team_mates_lap = of_car(row.wholes("CarIdxLap"), row.whole("PlayerCarIdx", -1));
+        if (race && team_mates_lap > number()) number_ = team_mates_lap;
         return;
     }
     const std::int32_t lap = std::max(row.whole("Lap"), 0);
@@ -239,11 +252,11 @@ TelemetryData car_frame(const Row& row, const SessionText* text, const std::opti
     frame.track = frame.car = "Unknown";
     if (text) fill_names(frame, *text, row);
     fill_lap(frame, row, memory.lap);
-    fill_place(frame, row, drives);
     fill_speed(frame, row);
-    const bool team_mate_drives = !drives && frame.speed > 1;
-    if (team_mate_drives) frame.normalized_position = place_among_cars(row, player);
-    if (frame.is_in_pit && !team_mate_drives) fill_tyres(frame, row);  // else those of the last stop
+    frame.track_surface = row.whole("PlayerTrackSurface", not_in_the_world);
+    frame.surface_grip = 1;
+    drives ? fill_place(frame, row) : fill_place_from_outside(frame, row, player);
+    if (frame.is_in_pit) fill_tyres(frame, row);  // else those of the last stop
     fill_chassis(frame, row);
     fill_flags(frame, row);
     if (!drives) return frame;  // the game tells no more while a team-mate drives, and 0 of an empty car

@@ -126,8 +126,24 @@ TEST_F(IracingFrame, shows_how_fast_a_team_mate_drives_and_what_he_has_to_serve)
     EXPECT_EQ(frame().gear, 5);
     EXPECT_EQ(frame().rpms, 6292);
     EXPECT_EQ(frame().penalty, Penalty::to_serve);
-    EXPECT_TRUE(frame().is_in_pit);
+    EXPECT_FALSE(frame().is_in_pit_lane || frame().is_in_pit);
     EXPECT_FALSE(frame().tyre_core_temp.is_told());
+}
+
+TEST_F(IracingFrame, knows_where_the_car_is_that_a_team_mate_drives) {
+    constexpr std::int32_t gone = -1, off_track = 0, pit_stall = 1, approaching_pits = 2, on_track = 3;
+    values.set("IsOnTrack", false);
+    values.set("PlayerCarIdx", 1);
+    for (const auto& [surface, on_pit_road, in_lane, in_box] : {std::tuple(gone, false, true, true),
+                                                                {on_track, false, false, false},
+                                                                {off_track, false, false, false},
+                                                                {approaching_pits, true, true, false},
+                                                                {pit_stall, true, true, true}}) {
+        values.set("CarIdxTrackSurface", PerCar<std::int32_t>{on_track, surface});
+        values.set("CarIdxOnPitRoad", PerCar<bool>{false, on_pit_road});
+        EXPECT_EQ(frame().is_in_pit_lane, in_lane) << surface;
+        EXPECT_EQ(frame().is_in_pit, in_box) << surface;
+    }
 }
 
 TEST_F(IracingFrame, takes_tank_and_tyre_from_the_text) {
