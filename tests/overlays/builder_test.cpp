@@ -243,6 +243,21 @@ TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
     EXPECT_NEAR(needed(20), 44.85, 0.01) << "he will stop, and had better fill up";
 }
 
+TEST_F(Feeds, count_the_tanks_or_loads_of_energy_that_are_missing_to_the_flag) {
+    driving::FuelTracker tracker;
+    tracker.set_baseline(3);
+    state.fuel.set(tracker);
+    state.driving.set({.pace = 100, .laps_to_go = 320});
+    frame.fuel = 60;
+    frame.fuel_capacity = 90;
+    run();
+    EXPECT_NEAR(feed<FuelData>("fuel")->stints_short.value_or(0), 10, 0.01);
+    frame.session.ve_fraction = 1;
+    frame.session.ve_per_lap = 0.05F;
+    run();
+    EXPECT_NEAR(feed<FuelData>("fuel")->stints_short.value_or(0), 15, 0.01);
+}
+
 TEST_F(Feeds, know_whether_fuel_and_stint_last_to_the_flag) {
     driving::FuelTracker tracker;
     tracker.set_baseline(3);

@@ -15,6 +15,8 @@ function longest(field: string, value: unknown) {
   if (typeof value === "string" && /name$|^driver\d$|team|model|text$|recommendation|description/.test(field))
     return `${value} Wolfeschlegelsteinhausen-Bergerdorff`.slice(0, 64);
   if (typeof value === "string" && /number$/.test(field)) return "888";
+  if (field === "remaining") return "23:58:58";
+  if (field === "remaining_ms") return 86_338_000;
   if (typeof value === "string" && /^\d:\d\d\.\d{3}$/.test(value)) return "9:58.888";
   if (typeof value === "number" && /^(speed|litres|lap|laps_left|stop_lap|litres_to_add|leader_lap|total_laps)$/.test(field)) return 388;
   return value;

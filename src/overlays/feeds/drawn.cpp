@@ -49,6 +49,7 @@ void keep_what_is_drawn(FuelData& data) {
         if (*amount) *amount = in_steps(**amount, steps);
     data.laps_left = in_steps(data.laps_left, steps);
     if (data.laps_short) data.laps_short = in_steps(*data.laps_short, steps);
+    if (data.stints_short) data.stints_short = in_steps(*data.stints_short, 10);
     if (data.share) data.share = in_steps(*data.share, 100);
 }
 

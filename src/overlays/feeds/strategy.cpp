@@ -107,6 +107,7 @@ std::optional<FuelData> fuel(const Moment& now) {
                     .by_energy = reach.by_energy,
                     .needed = needed,
                     .laps_short = litres ? std::nullopt : laps_short(reach, laps_to_go),
+                    .stints_short = driving::stints_short(now.fuel, now.frame, reach.laps, laps_to_go),
                     .is_enough = reach.is_enough(laps_to_go) && !(needed > litres)};
 }
 

@@ -13,16 +13,17 @@ struct FuelData {
     float per_lap = 0;
     std::string source;  // of per_lap
     float laps_left = 0;
-    bool by_energy = false;           // which ends before the fuel
-    std::optional<float> needed;      // to the end of the race
-    std::optional<float> laps_short;  // of it, where the game tells no litres
-    bool is_enough = false;           // ... to which it lasts
+    bool by_energy = false;             // which ends before the fuel
+    std::optional<float> needed;        // to the end of the race
+    std::optional<float> laps_short;    // of it, where the game tells no litres
+    std::optional<float> stints_short;  // of it, in full tanks or loads of energy
+    bool is_enough = false;             // ... to which it lasts
 };
 constexpr auto description(Of<FuelData>) {
     using R = FuelData;
     return record("FuelData", field<&R::litres>(), field<&R::share>(), field<&R::per_lap>(),
                   field<&R::source>(), field<&R::laps_left>(), field<&R::by_energy>(), field<&R::needed>(),
-                  field<&R::laps_short>(), field<&R::is_enough>());
+                  field<&R::laps_short>(), field<&R::stints_short>(), field<&R::is_enough>());
 }
 
 struct PitStrategyData {

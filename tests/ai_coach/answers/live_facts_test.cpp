@@ -335,6 +335,16 @@ TEST_F(Live, one_line_says_what_another_does) {
     EXPECT_THAT(facts().race_strategy, Not(HasSubstr("Short"))) << "part of the reserve";
 }
 
+TEST_F(Live, over_many_stops_those_are_counted_and_not_the_laps_without_fuel) {
+    burns(3);
+    frame.fuel = 60;
+    frame.fuel_capacity = 90;
+    snapshot.laps_to_go = 320;
+    snapshot.fuel = {"impossible", 900, 2.8F, true, true};
+    EXPECT_THAT(facts().race_strategy, HasSubstr("Fuel stops to the end: 10 or more"));
+    EXPECT_THAT(facts().race_strategy, Not(HasSubstr("Short by")));
+}
+
 TEST_F(Live, on_the_last_lap_nobody_is_called_in) {
     burns(3);
     frame.fuel = 5;

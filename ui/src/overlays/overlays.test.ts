@@ -6,7 +6,7 @@ import german from "../../../assets/texts/pages/de.json";
 import type { OverlayLook, TimingTowerEntry } from "../bridge/contract";
 import { catalogue } from "../bridge/overlays";
 import { load, type OverlayKey } from "./all";
-import { rowsThatFit } from "./field";
+import { lapsToFront, rowsThatFit } from "./field";
 import Frame from "./Frame.svelte";
 import Instrument from "./Instrument.svelte";
 import { type Feeds, makeKit, signed, steady } from "./kit";
@@ -123,6 +123,11 @@ test("a tower that is too short keeps the top three and the own car", () => {
   expect(rowsThatFit(cars, 6).map((car) => car.position)).toEqual([1, 2, 3, 19, 20, 21]);
 });
 
+test("a car that is laps behind the one in front is told in laps", () => {
+  const cars = [0, 0, 1, 19, 19].map((laps_behind, index) => ({ position: index + 1, laps_behind }) as TimingTowerEntry);
+  expect(cars.map((car) => lapsToFront(car, cars))).toEqual([0, 0, 0, 18, 0]);
+});
+
 test.each([
   [{ stop_kind: 0, litres_short: 0.3, save_per_lap: 0.03 }, "Sprit reicht bis ins Ziel", "gain"],
   [{ stop_kind: 0, feasibility: "marginal", litres_short: 2.4, save_per_lap: 0.04 }, "Spar 0,04 L pro Runde", "warning"],
@@ -145,6 +150,13 @@ test.each([
 ] as const)("what lasts to the flag is no alarm: %s %o", async (key, change, colour) => {
   const overlay = await drawn(key, { [key]: { ...samples[key]!, litres: null, ...change } });
   expect(/--(loss|warning|ink)\)/.exec(overlay.innerHTML)?.[1] ?? "").toBe(colour);
+});
+
+test("in a race over many stops those are counted, not its litres", async () => {
+  const fuel = { ...samples.fuel!, litres: 88, needed: 1420.7, stints_short: 11.4 };
+  const { textContent } = await drawn("fuel", { fuel });
+  expect(textContent).toContain("12 Stopps");
+  expect(textContent).not.toContain("−");
 });
 
 test("until its laps are known, a tank without litres is a share", async () => {

@@ -23,6 +23,14 @@ std::optional<Reach> shorter_of(std::optional<float> fuel_laps, std::optional<fl
         return Reach{energy_laps, true};
     return fuel_laps ? std::optional(Reach{*fuel_laps}) : std::nullopt;
 }
+
+std::optional<float> full_stint(const telemetry::TelemetryData& frame, float fuel_per_lap,
+                                std::optional<float> energy_per_lap) {
+    const float* tank = frame.fuel_capacity.if_told();
+    if (!tank || !(fuel_per_lap > 0)) return std::nullopt;
+    const float by_fuel = *tank / fuel_per_lap;
+    return energy_per_lap ? std::min(by_fuel, 1 / *energy_per_lap) : by_fuel;
+}
 }
 
 std::optional<float> fuel_laps(const Tick& tick) {
@@ -60,11 +68,14 @@ std::int32_t first_lap_to_stop(const Tick& tick, std::int32_t last) {
 }
 
 std::optional<float> full_stint(const Tick& tick) {
-    const float* tank = tick.frame.fuel_capacity.if_told();
-    if (!tank || !(tick.fuel_per_lap > 0.0F)) return std::nullopt;
-    const float by_fuel = *tank / *tick.fuel_per_lap;
-    const auto energy = energy_per_lap(tick);
-    return energy ? std::min(by_fuel, 1 / *energy) : by_fuel;
+    return full_stint(tick.frame, tick.fuel_per_lap.value_or(0), energy_per_lap(tick));
+}
+
+std::optional<float> stints_short(const FuelTracker& fuel, const telemetry::TelemetryData& frame,
+                                  float laps_left, std::optional<float> laps_to_go) {
+    const auto stint = full_stint(frame, fuel.best_known().per_lap, fuel.energy_per_lap(frame.session));
+    if (!stint || !laps_to_go) return std::nullopt;
+    return std::max((*laps_to_go - laps_left) / *stint, 0.0F);
 }
 
 std::optional<float> energy_from(std::int32_t lap, const Tick& tick) {

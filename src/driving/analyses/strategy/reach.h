@@ -25,6 +25,10 @@ struct Reach {
 // As pages, overlays and answers tell it, so that they agree. `litres`: none where the game tells none.
 [[nodiscard]] std::optional<Reach> shown_reach(const FuelTracker& fuel, std::optional<float> litres,
                                                const telemetry::TelemetryData& frame);
+// How often he has to fill up to get home, with all that goes in: 11.4 are 12 stops. None: nobody knows
+[[nodiscard]] std::optional<float> stints_short(const FuelTracker& fuel,
+                                                const telemetry::TelemetryData& frame, float laps_left,
+                                                std::optional<float> laps_to_go);
 
 // From here to the flag, the formation lap included. `Race`: a Tick or a DrivingSnapshot.
 template <class Race>
