@@ -101,6 +101,12 @@ void SessionLedger::note_pass(const CornerRecord& corner, double loss_s,
     losses.name = corner.segment.name;
     losses.loss_s += std::max(loss_s, 0.0);
     ++losses.passes;
+    // What he came with is on the list from the start: then the store knows that it does not show any more.
+    if (last_session_)
+        for (const database::CauseLossRow& lesson : *last_session_)
+            if (const auto advice = parse_loop_action_key(lesson.cause_kind);
+                advice && lesson.segment == corner.id())
+                losses.causes.try_emplace(*advice);
     const auto top = std::ranges::find_if(
         ranked, [](const SegmentCause& cause) { return !is_gear_choice(cause.advice.action); });
     for (auto& [advice, cause] : losses.causes)
@@ -132,7 +138,10 @@ void SessionLedger::send_losses(std::span<const CornerRecord> corners, bool is_o
     for (const auto& [id, losses] : losses_)
         for (const auto& [advice, so_far] : losses.causes) {
             database::CauseLossRow& row = message.rows.emplace_back(so_far.row);
-            if (so_far.is_put_right()) row.ranked_first_count = 0;
+            // Whose last pass was right may do it again, but now he would overdo it.
+            const bool is_too_bold_now =
+                !is_over && so_far.passes_without > 0 && row_of(advice.action).is_bolder;
+            if (so_far.is_put_right() || is_too_bold_now) row.ranked_first_count = 0;
             row.segment = id;
             row.corner_name = losses.name;
             row.cause_kind = loop_action_key_sided(advice);

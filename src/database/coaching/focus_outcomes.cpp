@@ -178,6 +178,11 @@ static Result<std::vector<CauseLossRow>> load_losses(Database& db, const Practic
                     WHERE o.session_id IN (losses.session_id, ?1) AND o.segment = losses.segment
                         AND o.cause_kind = losses.cause_kind AND o.geometry_ambiguous = 0
                     ORDER BY o.focus_id DESC LIMIT 1), 0)
+                -- He has been there in this session, and does it no more
+                AND (?5 OR IFNULL((SELECT now.ranked_first_count > 0 FROM losses now
+                    WHERE now.session_id = ?1 AND now.segment = losses.segment
+                        AND now.cause_kind = losses.cause_kind
+                    ORDER BY now.loss_id DESC LIMIT 1), 1))
             GROUP BY segment, cause_kind, geometry_epoch),
         causes AS (
             SELECT SUM(measured_loss_s) + 0.0 AS loss, SUM(pass_count) AS passes,

@@ -62,19 +62,50 @@ TEST_F(Ledger, what_was_no_fault_is_taken_back) {
     EXPECT_THAT(lessons(), IsEmpty());
 }
 
-// He would brake later still.
 TEST_F(Ledger, what_he_does_by_now_is_no_lesson_until_it_shows_again) {
-    for (int lap = 0; lap < 3; ++lap) drive_lap(brake_later);
-    corner.offered = {.lap_epoch = 4, .advice = Advice{brake_later}, .heard = true};
+    for (int lap = 0; lap < 3; ++lap) drive_lap(no_coast);
+    corner.offered = {.lap_epoch = 4, .advice = Advice{no_coast}, .heard = true};
     drive_lap({});
     EXPECT_THAT(lessons(), IsEmpty());
-    drive_lap(brake_later);
-    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later"));
+    drive_lap(no_coast);
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.no_coast"));
     corner.offered->lap_epoch = 6;
     for (int lap = 0; lap < 2; ++lap) drive_lap({});
-    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later")) << "it has come back before";
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.no_coast")) << "it has come back before";
     drive_lap({});
     EXPECT_THAT(lessons(), IsEmpty());
+}
+
+TEST_F(Ledger, nobody_is_asked_to_brake_later_still) {
+    for (int lap = 0; lap < 3; ++lap) drive_lap(brake_later);
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later"));
+    drive_lap({});
+    EXPECT_THAT(lessons(), IsEmpty()) << "he has just done it";
+    drive_lap(brake_later);
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later"));
+    drive_lap({});
+    ledger.close_session();
+    while (writer.work_on_next()) {}
+    EXPECT_THAT(lessons(), ElementsAre("loop.action.brake_later")) << "one right pass is not yet a habit";
+}
+
+// Also when he asks on the next evening, before this one has shown a habit
+TEST_F(Ledger, what_he_came_with_is_no_lesson_once_he_does_without) {
+    for (int lap = 0; lap < 3; ++lap) drive_lap(no_coast);
+    ledger.close_session();
+    const database::PracticeKey next{2, "car", "spa", std::nullopt};
+    ASSERT_TRUE(
+        store.lock()->run("INSERT INTO sessions (track_name, car_name, started_at) "
+                          "VALUES ('spa', 'car', 0)"));
+    ledger.begin_session(next);
+    while (writer.work_on_next()) {}
+    ledger.take_replies();
+    const auto brought = [&] { return load_last_session_losses(*store.lock(), next)->size(); };
+    EXPECT_EQ(brought(), 1);
+    for (const auto& [fault, lessons] : {std::pair(std::optional<LoopAction>(), 0), {no_coast, 1}}) {
+        drive_lap(fault);
+        EXPECT_EQ(brought(), lessons);
+    }
 }
 
 }
