@@ -166,7 +166,9 @@ std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFac
     const auto speeds = [](const database::CornerPass& pass) {
         return Summary::Speeds{pass.entry_speed, pass.apex_speed, pass.exit_speed};
     };
-    const auto& [usual, best] = std::tie((*found)->usual, (*found)->best);
+    const auto& [latest, best] = std::tie((*found)->latest, (*found)->best);
+    // Who has just put it right would overdo it next.
+    const auto& usual = latest.time_in_corner < (*found)->usual.time_in_corner ? latest : (*found)->usual;
     const bool braked = usual.brake_point > 0 && best.brake_point > 0;
     return Summary::Corner{.usual = speeds(usual),
                            .best = speeds(best),

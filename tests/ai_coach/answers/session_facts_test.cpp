@@ -387,7 +387,8 @@ TEST_F(SessionFacts, the_corner_that_was_asked_about_is_looked_up) {
     drive_three_laps();
     constexpr std::array best{125.F, 85.F, 141.F, 5.1F}, usual{120.F, 80.F, 140.F, 5.3F},
         missed{90.F, 60.F, 120.F, 7.F};
-    for (const auto& [entry, apex, exit, time] : {best, usual, usual, usual, missed})
+    const auto pass = [&](const std::array<float, 4>& driven) {
+        const auto [entry, apex, exit, time] = driven;
         ASSERT_TRUE(insert_corner_performance(*store.lock(),
                                               {.track_name = facts()->track,
                                                .car_name = frame.car,
@@ -397,8 +398,12 @@ TEST_F(SessionFacts, the_corner_that_was_asked_about_is_looked_up) {
                                                .exit_speed = exit,
                                                .time_in_corner = time},
                                               {}));
+    };
+    for (const auto& driven : {best, usual, usual, usual, missed}) pass(driven);
     EXPECT_THAT(answer({corner, 7}), AllOf(HasSubstr("80 km/h"), HasSubstr("85 km/h")));
     EXPECT_FALSE(facts({corner, 256 + 7})->corner);
+    pass(best);
+    EXPECT_THAT(answer({corner, 7}), testing::Not(HasSubstr("km/h"))) << "he has just put it right";
 }
 
 TEST_F(SessionFacts, who_was_slower_into_a_corner_by_braking_earlier_did_not_brake_harder) {
@@ -416,8 +421,8 @@ TEST_F(SessionFacts, who_was_slower_into_a_corner_by_braking_earlier_did_not_bra
                                               {}));
     };
     for (const auto& [corner, brake_point_of_best] : {std::pair<std::uint8_t, float>(1, 165), {2, 195}}) {
-        pass(corner, 170, 9.7F, 196);
         pass(corner, 152, 9.2F, brake_point_of_best);
+        pass(corner, 170, 9.7F, 196);
     }
     EXPECT_THAT(answer({corner, 1}), testing::Not(HasSubstr("9 km/h")));
     EXPECT_THAT(answer({corner, 2}), HasSubstr("9 km/h"));
