@@ -89,7 +89,8 @@ void Weaknesses::lap_done(const Tick& tick) {
 void Weaknesses::rank(const std::string& track) {
     Seen& seen = tracks_[track];
     auto ranked = worst(track, seen.shown_gain);
-    seen.top = ranked.empty() ? nullptr : std::make_shared<const Weakness>(std::move(ranked.front()));
+    const bool has_one = !ranked.empty() && ranked.front().is_worth_a_word();
+    seen.top = has_one ? std::make_shared<const Weakness>(std::move(ranked.front())) : nullptr;
 }
 
 void Weaknesses::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
@@ -122,9 +123,8 @@ std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<
 }
 
 std::optional<CoachingMessage> weakness_line(const std::vector<Weakness>& worst, const Texts& texts) {
-    constexpr double worth_a_word = 0.05;  // s
     // "Your biggest loss" is nothing else than what the corner coach works on.
-    if (worst.empty() || worst.front().loss < worth_a_word || worst.front().is_minor) return std::nullopt;
+    if (worst.empty() || !worst.front().is_worth_a_word() || worst.front().is_minor) return std::nullopt;
     const Weakness& first = worst.front();
     std::string time = fmt::format("{:.1f}s", first.loss);
     if (first.is_at_least) time = texts.translate("weakness.time_floor", {{"t", time}});

@@ -24,6 +24,7 @@ struct Weakness {
     std::vector<std::string> places;  // where it costs most, three at most
     bool is_minor = false;            // another corner costs more than the first of them
 
+    [[nodiscard]] bool is_worth_a_word() const { return loss >= 0.05; }
     [[nodiscard]] double impact() const { return static_cast<double>(faults) * severity * loss; }
     // The one kind whose stored name and advice are not spelt as its spoken name
     [[nodiscard]] std::string_view stored_kind() const {

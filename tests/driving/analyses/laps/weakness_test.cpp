@@ -163,6 +163,17 @@ TEST_F(WeaknessTest, is_none_any_more_when_it_has_been_put_right) {
     EXPECT_TRUE(is_weak());
 }
 
+TEST_F(WeaknessTest, what_costs_next_to_nothing_is_none) {
+    auto& weaknesses = analyses.get<Weaknesses>();
+    for (const auto& [loss, is_one] : {std::pair(0.01F, false), {0.1F, true}}) {
+        for (int i = 0; i < 3; ++i)
+            weaknesses.note(tick.track.key, {.kind = "corner_exit", .severity = 0.5F, .loss = loss});
+        DrivingSnapshot snapshot;
+        weaknesses.publish(tick, snapshot);
+        EXPECT_EQ(snapshot.top_weakness != nullptr, is_one) << loss;
+    }
+}
+
 TEST_F(WeaknessTest, whoever_asks_is_promised_no_more_either) {
     auto& weaknesses = analyses.get<Weaknesses>();
     for (int i = 0; i < 3; ++i)
