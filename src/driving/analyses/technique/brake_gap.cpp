@@ -24,10 +24,14 @@ double longest_allowed(const Tick& tick) {
 void BrakeGap::watch(const Tick& tick) {
     has_watched_ = true;
     tick.technique.watched_for(coaching::LoopAction::brake_into_turn_in);
-    if (tick.frame.brake > 0.15F) {
-        is_braking_ = true;
+    // Where the wheels lock early, as on ice, the pedal is never far down, and a third of that still brakes.
+    constexpr float enough = 0.15F, share_of_peak = 0.3F;
+    const float brake = tick.frame.brake,
+                least = peak_ > 0 ? std::min(enough, share_of_peak * peak_) : enough;
+    if (brake > least) {
+        peak_ = std::max(peak_, brake);
         released_.reset();
-    } else if (std::exchange(is_braking_, false)) {
+    } else if (std::exchange(peak_, 0.0F) > 0) {
         released_ = {tick.now, tick.frame.speed};
     } else if (released_ && tick.now - released_->time > 2) {
         released_.reset();

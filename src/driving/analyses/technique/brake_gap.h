@@ -23,7 +23,8 @@ private:
     };
     void judge(const Tick& tick, const Release& release);
 
-    bool has_watched_ = false, is_braking_ = false;
+    bool has_watched_ = false;
+    float peak_ = 0;  // of the brake, while he is on it
     RunningMean metres_;
     std::optional<Release> released_;
 };

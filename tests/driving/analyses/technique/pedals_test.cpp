@@ -99,6 +99,19 @@ TEST_F(Braking, leaves_a_gap_before_the_turn) {
     EXPECT_EQ(faults(), Keys{}) << "somebody may be in the way";
 }
 
+TEST_F(Braking, goes_on_under_a_light_foot) {
+    for (const auto& [kept, key] : {std::pair(0.12F, ""), {0.03F, "brake_into_turn_in severe"}}) {
+        frame.brake = 0.33F;  // more would lock the wheels, as on ice
+        drive(0.5);
+        frame.brake = kept;
+        drive(0.6);
+        frame.steer_angle = 30;
+        drive(0.5);
+        EXPECT_EQ(faults(), key[0] ? Keys{key} : Keys{}) << kept;
+        rest();
+    }
+}
+
 TEST_F(Braking, ends_in_one_slow_motion) {
     release_in(0.5);
     EXPECT_EQ(faults(), Keys{});
