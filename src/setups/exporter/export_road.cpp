@@ -52,7 +52,7 @@ public:
           car_(bench.car_of(seat_)),
           records_(bench.db, seat_) {
         if (garage_.tells_clicks) bench.lmu_setups.add_bias_points(car_.lmu, place_.setups_dir);
-        take_own_file(order.variant.wet);
+        take_own_file(order.variant);
         if (const auto garage = car_.lmu.garage_bias()) live_.brake_bias = garage->front;
     }
 
@@ -71,10 +71,10 @@ public:
     [[nodiscard]] bool has_committed() const { return has_committed_; }
 
 private:
-    void take_own_file(bool wet) {
-        own_file_ = records_.driven(wet).empty()
-                        ? find_export_template(place_, car_.lmu, wet)
-                        : find_template_to_go_on(place_, bench_.files, car_.lmu, wet);
+    void take_own_file(VariantKey variant) {
+        own_file_ = records_.driven(variant.wet).empty()
+                        ? find_export_template(place_, car_.lmu, variant)
+                        : find_template_to_go_on(place_, bench_.files, car_.lmu, variant);
         car_.own_file = {};
         // One of another track says less of the car than the garage does.
         if (own_file_ && garage_.read_own_file
@@ -136,7 +136,7 @@ private:
     // A file for a session that is not being driven: it has the findings, but nothing counts as applied.
     Result<Exported> companion(VariantKey variant, const RaceFacts& race, std::string_view strategy_label,
                                std::optional<bool> replaces_only_wet) {
-        take_own_file(variant.wet);
+        take_own_file(variant);
         const Draft draft = fresh_draft(variant, race, strategy_label);
         PassContext context{.car = car_, .variant = variant, .live_session = order_.session_id};
         const std::vector<Row> rows = records_.read_for_pass(context, {});

@@ -9,6 +9,7 @@
 #include "setups/log_target.h"
 
 #include <functional>
+#include <span>
 
 namespace setups {
 namespace {
@@ -50,11 +51,9 @@ std::vector<fs::path> drivers_files(const Garage& garage, const std::vector<fs::
     return setup_files(garage, folders, std::not_fn(is_own_setup_file));
 }
 
-// "my RAIN", "spa_wet2", "SpaWet", "Regensetup", but not "Bahrain" or "Wetter": no game's files say it alike.
-bool is_named_for_rain(const fs::path& file) {
-    constexpr std::array alone{"rain", "rainy", "wet", "wets"};
-    constexpr std::array also_in_compounds{"regen", "nass",    "pluie",  "mouill", "lluvia",
-                                           "mojad", "pioggia", "bagnat", "chuva",  "molhad"};
+using Names = std::span<const std::string_view>;
+
+bool is_named(const fs::path& file, Names alone, Names also_in_compounds) {
     std::string name;
     for (const char each : file.stem().string()) {
         const bool begins_word =
@@ -73,12 +72,31 @@ bool is_named_for_rain(const fs::path& file) {
     });
 }
 
+// "my RAIN", "spa_wet2", "SpaWet", "Regensetup", but not "Bahrain" or "Wetter": no game's files say it alike.
+bool is_named_for_rain(const fs::path& file) {
+    constexpr std::array<std::string_view, 4> alone{"rain", "rainy", "wet", "wets"};
+    constexpr std::array<std::string_view, 10> also_in_compounds{
+        "regen", "nass", "pluie", "mouill", "lluvia", "mojad", "pioggia", "bagnat", "chuva", "molhad"};
+    return is_named(file, alone, also_in_compounds);
+}
+
+// "my quali", "Q2", "SpaQualy"
+bool is_named_for_qualifying(const fs::path& file) {
+    constexpr std::array<std::string_view, 3> alone{"q", "qual", "clasi"};
+    constexpr std::array<std::string_view, 5> also_in_compounds{"quali", "qualy", "clasific", "classific",
+                                                                "hotlap"};
+    return is_named(file, alone, also_in_compounds);
+}
+
 // `is_wanted`: none: any will do.
 std::optional<fs::path> newest_of_car(std::vector<fs::path> files, const Garage& garage,
-                                      const ExportPlace& place, const LmuCar& lmu, bool wet,
+                                      const ExportPlace& place, const LmuCar& lmu, VariantKey variant,
                                       const IsWanted& is_wanted = {}) {
-    std::ranges::stable_partition(files,
-                                  [&](const fs::path& file) { return is_named_for_rain(file) == wet; });
+    const bool qualifies = variant.session == SessionKind::qualifying;
+    std::ranges::stable_partition(
+        files, [&](const fs::path& file) { return is_named_for_qualifying(file) == qualifies; });
+    std::ranges::stable_partition(
+        files, [&](const fs::path& file) { return is_named_for_rain(file) == variant.wet; });
     for (const fs::path& file : files) {
         const Result<bool> fits = garage.is_of_car(file, place, lmu);
         if (fits.value_or(false) && (!is_wanted || is_wanted(file))) return file;
@@ -87,13 +105,13 @@ std::optional<fs::path> newest_of_car(std::vector<fs::path> files, const Garage&
     return std::nullopt;
 }
 
-std::optional<fs::path> find_template(const ExportPlace& place, const LmuCar& lmu, bool wet,
+std::optional<fs::path> find_template(const ExportPlace& place, const LmuCar& lmu, VariantKey variant,
                                       const IsWanted& is_wanted = {}) {
     const Garage* garage = garage_of(place.game);
     const auto folder = export_folder(place);
     if (!folder || !garage->is_of_car) return std::nullopt;
     const auto newest_in = [&](const std::vector<fs::path>& folders) {
-        return newest_of_car(drivers_files(*garage, folders), *garage, place, lmu, wet, is_wanted);
+        return newest_of_car(drivers_files(*garage, folders), *garage, place, lmu, variant, is_wanted);
     };
     auto found = newest_in({*folder});
     if (found || !garage->uses_files_of_other_tracks) return found;
@@ -134,22 +152,23 @@ Result<SectionedSetup> read_lmu_template(const fs::path& file) {
     return parse_lmu_setup_sections(TRY(text_of(file))).map_error(about(file, "IO error for"));
 }
 
-std::optional<fs::path> find_export_template(const ExportPlace& place, const LmuCar& lmu, bool wet) {
-    return find_template(place, lmu, wet);
+std::optional<fs::path> find_export_template(const ExportPlace& place, const LmuCar& lmu,
+                                             VariantKey variant) {
+    return find_template(place, lmu, variant);
 }
 
 std::optional<fs::path> find_template_to_go_on(const ExportPlace& place, const ExportFiles& files,
-                                               const LmuCar& lmu, bool wet) {
-    auto newest = find_export_template(place, lmu, wet);
+                                               const LmuCar& lmu, VariantKey variant) {
+    auto newest = find_export_template(place, lmu, variant);
     const Garage* garage = garage_of(place.game);
     if (!newest || !garage->read_own_file) return newest;
     auto ours = newest_of_car(
         setup_files(*garage, {*export_folder(place)},
                     [&](const fs::path& file) { return is_own_setup_file(file) && files.has_written(file); }),
-        *garage, place, lmu, wet);
+        *garage, place, lmu, variant);
     const auto last = ours ? garage->read_own_file(*ours) : fail("none is left");
     if (!last) return newest;
-    auto same = find_template(place, lmu, wet, [&](const fs::path& file) {
+    auto same = find_template(place, lmu, variant, [&](const fs::path& file) {
         const auto his = garage->read_own_file(file);
         return his && !are_different_setups(*his, *last);
     });

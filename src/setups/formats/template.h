@@ -14,18 +14,20 @@ namespace setups {
 [[nodiscard]] Result<SectionedSetup> read_lmu_template(const std::filesystem::path& file);
 
 // The newest file in the folder of the export that reads, is of this car and is none of ours; in LMU then
-// the newest of its other tracks. One that is named for the other weather comes last. AC EVO has none. `lmu`
-// counts only in that game.
+// the newest of its other tracks. One that is named for the other weather comes last, and before it one for
+// qualifying, which has the tires and the wing of one lap, or any other when that is ahead. AC EVO has none.
+// `lmu` counts only in that game.
 [[nodiscard]] std::optional<std::filesystem::path> find_export_template(const ExportPlace& place,
                                                                         const LmuCar& lmu = {},
-                                                                        bool wet = false);
+                                                                        VariantKey variant = race_dry);
 
 // The same once he has driven ours: one that is another setup than our last file, as a friend's or a shop's,
 // is passed over, or ours would go on with our bars and wing on its springs. When he has no other, it is our
 // last.
 [[nodiscard]] std::optional<std::filesystem::path> find_template_to_go_on(const ExportPlace& place,
                                                                           const ExportFiles& files,
-                                                                          const LmuCar& lmu, bool wet);
+                                                                          const LmuCar& lmu,
+                                                                          VariantKey variant);
 
 // Each of the driver's files of an LMU car tells one point of its brake bias scale. They are read once.
 class LmuClassSetups {

@@ -132,16 +132,27 @@ TEST_F(LmuExport, ATemplateForTheOtherWeatherComesLast) {
     const Path dry = save("Bahrain.svm", own_file), rain = save("my_RAIN2.svm", own_file);
     EXPECT_EQ(find_export_template(place, lmu), dry);
     save("newer.svm", own_file);
-    EXPECT_EQ(find_export_template(place, lmu, true), rain);
+    EXPECT_EQ(find_export_template(place, lmu, race_wet), rain);
     for (const char* name :
          {"Regensetup.svm", "Starkregen.svm", "NÄSSE.svm", "Spa mouillé.svm", "SpaWet.svm"}) {
         const Path newest = save(name, own_file);
-        EXPECT_EQ(find_export_template(place, lmu, true), newest) << name;
+        EXPECT_EQ(find_export_template(place, lmu, race_wet), newest) << name;
         std::filesystem::remove(newest);
     }
     for (const char* name : {"Wetter.svm", "Rainer.svm", "Training.svm"}) {
         const Path newest = save(name, own_file);
         EXPECT_EQ(find_export_template(place, lmu), newest) << name;
+    }
+}
+
+TEST_F(LmuExport, ATemplateForQualifyingIsNoneForARace) {
+    for (const char* name : {"my quali.svm", "SpaQualy2.svm", "Q2.svm", "clasificación.svm"}) {
+        const Path qualifying = save(name, own_file), race = save("my race.svm", own_file);
+        EXPECT_EQ(find_export_template(place, lmu, qualifying_dry), qualifying) << name;
+        save(name, own_file);
+        EXPECT_EQ(find_export_template(place, lmu, race_dry), race) << name;
+        EXPECT_EQ(find_export_template(place, lmu, practice_dry), race) << name;
+        std::filesystem::remove(qualifying);
     }
 }
 
