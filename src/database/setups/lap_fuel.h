@@ -7,10 +7,12 @@ struct LapFuelRow {
     std::int32_t lap_number = 0;
     double lap_time = 0;         // seconds
     std::optional<double> fuel;  // litres: the most that was in the tank
+    std::int32_t laps_since_pits = 0;
 };
 constexpr auto description(Of<LapFuelRow>) {
     using R = LapFuelRow;
-    return record("LapFuelRow", field<&R::lap_number>(), field<&R::lap_time>(), field<&R::fuel>());
+    return record("LapFuelRow", field<&R::lap_number>(), field<&R::lap_time>(), field<&R::fuel>(),
+                  field<&R::laps_since_pits>());
 }
 
 // What is left out limits nothing.

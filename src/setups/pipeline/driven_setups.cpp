@@ -139,14 +139,25 @@ DrivenSetups driven_as_lately(const DrivenSetups& driven) {
 
 // ---- by laps at the same fuel
 
-using LapsByFuel = std::map<std::int32_t, std::vector<double>>;
+// A race has other cars and often harder tires than qualifying, and the end of a long run has older ones than
+// a short run with the same fuel: a lap is slower there with any setup.
+struct LapBand {
+    std::string_view session_type;
+    std::int32_t fuel, tire_age;
 
-LapsByFuel laps_by_fuel(const DrivenSetups& setups) {
-    LapsByFuel bands;
+    auto operator<=>(const LapBand&) const = default;
+};
+using LapsByBand = std::map<LapBand, std::vector<double>>;
+
+LapsByBand laps_by_band(const DrivenSetups& setups) {
+    constexpr std::int32_t tire_age_band_laps = 8;
+    LapsByBand bands;
     for (const DrivenSetup* setup : setups)
-        for (const database::LapFuelRow& lap : setup->laps)
-            bands[saturated<std::int32_t>(std::floor(lap.fuel.value_or(0) / fuel_band_l))].push_back(
+        for (const database::LapFuelRow& lap : setup->laps) {
+            const auto fuel = saturated<std::int32_t>(std::floor(lap.fuel.value_or(0) / fuel_band_l));
+            bands[{setup->snapshot.session_type, fuel, lap.laps_since_pits / tire_age_band_laps}].push_back(
                 lap.lap_time);
+        }
     return bands;
 }
 
@@ -160,7 +171,7 @@ struct Duel {
 };
 
 // Each lap counts by how far it lies from the middle of its band. None: too few laps in shared bands.
-std::optional<Duel> at_matching_fuel(const LapsByFuel& a, const LapsByFuel& b) {
+std::optional<Duel> at_matching_fuel(const LapsByBand& a, const LapsByBand& b) {
     std::vector<double> middles, of_a, of_b;
     for (const auto& [band, times] : a) {
         const auto other = b.find(band);
@@ -184,8 +195,8 @@ std::optional<Duel> at_matching_fuel(const LapsByFuel& a, const LapsByFuel& b) {
 struct Ranking {
     explicit Ranking(const DrivenSetups& driven)
         : groups(groups_of(driven, [](const SetupSnapshot&) { return true; })) {
-        std::vector<LapsByFuel> laps;
-        for (const Group& group : groups) laps.push_back(laps_by_fuel(group.members));
+        std::vector<LapsByBand> laps;
+        for (const Group& group : groups) laps.push_back(laps_by_band(group.members));
         for (std::size_t a = 0; a < groups.size(); ++a)
             for (std::size_t b = a + 1; b < groups.size(); ++b)
                 if (const auto duel = at_matching_fuel(laps[a], laps[b]))
@@ -357,19 +368,20 @@ bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& no
     // Slides are counted while he is on our file.
     const auto was_seen_on_it = [](const DrivenSetup* setup) { return setup->snapshot.slides.laps > 0; };
     if (garage.shows_loaded_file() && std::ranges::all_of(near, was_seen_on_it)) return false;
-    const auto duel = at_matching_fuel(laps_by_fuel(near), laps_by_fuel(before));
+    const auto duel = at_matching_fuel(laps_by_band(near), laps_by_band(before));
     return duel && !duel->a_wins();
 }
 
 std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey variant) {
     const DrivenSetups driven = driven_as_lately(all);
-    const auto newest = std::ranges::find_if(driven, [&](const DrivenSetup* setup) {
+    const auto was_driven_in_such = [&](const DrivenSetup* setup) {
         return was_driven(setup) && setup->snapshot.session_type == name_of(variant.session);
-    });
+    };
+    const auto newest = std::ranges::find_if(driven, was_driven_in_such);
     if (newest == driven.end()) return std::nullopt;
-    const auto before = std::find_if(newest + 1, driven.end(), was_driven);
+    const auto before = std::find_if(newest + 1, driven.end(), was_driven_in_such);
     if (before != driven.end() && groups_of({*newest, *before}, [](const auto&) { return true; }).size() == 2)
-        if (const auto duel = at_matching_fuel(laps_by_fuel({*newest}), laps_by_fuel({*before}));
+        if (const auto duel = at_matching_fuel(laps_by_band({*newest}), laps_by_band({*before}));
             duel && duel->b_wins())
             return Regression{*newest, *before};
     // Small steps show only when they have added up.
@@ -402,7 +414,7 @@ bool is_still_slower(const DrivenSetups& driven, std::int64_t taken_back_at) {
             if (!is_later(setup) && at > before) slower = &group, before = at;
         }
     if (!slower || !faster || slower == faster) return true;  // nobody knows better yet
-    const auto duel = at_matching_fuel(laps_by_fuel(slower->members), laps_by_fuel(faster->members));
+    const auto duel = at_matching_fuel(laps_by_band(slower->members), laps_by_band(faster->members));
     return !duel || runs_meaningfully_slower(duel->b, duel->a, 1) == true;
 }
 

@@ -65,7 +65,8 @@ struct Winner {
 
 // By the pace of the sessions of this variant.
 [[nodiscard]] std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey variant);
-// By laps with the same fuel on board, so that sessions of every kind can be compared.
+// By laps with the same fuel on board, in sessions of one kind and on tires of a like age. A setup that won
+// in another kind of session counts, too.
 [[nodiscard]] std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant);
 
 // The newest with enough laps for a comparison, however many sessions they took. Null: none has.
@@ -79,8 +80,8 @@ struct Winner {
 struct Regression {
     const DrivenSetup *newest, *before;
 };
-// When the newest setup of this variant was clearly slower than the one that it replaced, or than the best
-// one before.
+// When the newest setup of this variant was clearly slower than the one before it in such sessions, or than
+// the best one before.
 [[nodiscard]] std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant);
 
 // The verdict that took a change back may have been chance: whether all laps since still speak for it.

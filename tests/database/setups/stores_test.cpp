@@ -231,6 +231,9 @@ TEST_F(SetupStores, fuel_of_the_laps_without_an_incident) {
     ASSERT_EQ(laps.size(), 2);
     EXPECT_EQ(laps[0].fuel, 50);
     EXPECT_EQ(laps[1].fuel, 44);
+    EXPECT_EQ(laps[1].laps_since_pits, 3);
+    ASSERT_TRUE(db.run("UPDATE laps SET visited_pit_lane = 1 WHERE lap_number = 2"));
+    EXPECT_EQ(get_session_lap_fuel(db, 1).value().at(1).laps_since_pits, 1);
 
     ASSERT_TRUE(db.run("DETACH samples"));
     const LogCapture logged;

@@ -225,6 +225,21 @@ TEST_F(Driven, laps_are_compared_at_the_same_fuel) {
     EXPECT_EQ(find_regression(driven, race_dry).value().before, &heavy);
 }
 
+TEST_F(Driven, other_cars_and_old_tires_make_no_setup_slower) {
+    DrivenSetup &newest = add(5, 101), &qualifying = add(6, 100, 10, qualifying_dry);
+    drive(newest, 9, 101, 15);
+    drive(qualifying, 9, 100, 15);
+    EXPECT_FALSE(find_regression(driven, race_dry));
+    EXPECT_FALSE(fuel_matched_setup(driven, race_dry));
+
+    DrivenSetup& race_before = add(6, 101);
+    drive(race_before, 9, 100, 15);
+    for (database::LapFuelRow& lap : race_before.laps) lap.laps_since_pits = 12;
+    EXPECT_FALSE(fuel_matched_setup(driven, race_dry));
+    for (database::LapFuelRow& lap : race_before.laps) lap.laps_since_pits = 2;
+    EXPECT_EQ(find_regression(driven, race_dry).value().before, &race_before);
+}
+
 TEST_F(Driven, what_the_next_file_goes_back_from_was_slower) {
     DrivenSetup &newest = add(5, 92.5), &before = add(6, 92);
     drive(newest, 9, 92.5, 15);
