@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <array>
-#include <functional>
 
 namespace telemetry {
 
@@ -82,17 +81,21 @@ std::vector<GameKind> running_games(const GameEvidence& evidence) {
         {GameKind::F1, runs_f1(evidence.programs)},
         {GameKind::IRacing, evidence.block_in_use("IRSDKMemMapFileName")},
         // Its blocks come with a plug-in, which may be missing
-        {GameKind::LMU,
-         evidence.block_in_use("$rFactor2SMMP_Telemetry$") || is_running(GameKind::LMU, evidence.programs)},
+        {GameKind::LMU, is_running(GameKind::LMU, evidence.programs)},
         {GameKind::RaceRoom, evidence.block_in_use("$R3E")},
     };
     std::vector<GameKind> running;
+    // On Windows other tools for sim racers make a game's blocks before it runs, and keep them after its end.
     for (const auto& [game, is_there] : looks)
-        if (is_there) running.push_back(game);
-    // On Windows other tools for sim racers may keep a game's blocks long after it has ended.
-    const auto has_program = [&](GameKind game) { return is_running(game, evidence.programs); };
-    if (std::ranges::any_of(running, has_program)) std::erase_if(running, std::not_fn(has_program));
+        if (is_there && is_running(game, evidence.programs)) running.push_back(game);
     return running;
+}
+
+std::vector<GameKind> open_games(const Programs& programs) {
+    std::vector<GameKind> open;
+    for (const names::Game& game : names::games)
+        if (is_running(game.kind, programs)) open.push_back(game.kind);
+    return open;
 }
 
 GameEvidence look_for_games(platform::BlockSource source) {

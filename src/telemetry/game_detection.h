@@ -21,6 +21,9 @@ struct GameEvidence {
 [[nodiscard]] std::vector<names::GameKind> running_games(const GameEvidence& evidence);
 [[nodiscard]] GameEvidence look_for_games(platform::BlockSource source);
 
+// Those whose program runs, though it may not tell of anything yet, or not any more.
+[[nodiscard]] std::vector<names::GameKind> open_games(const std::vector<std::string>& programs);
+
 // Whether its program runs, on this machine and for this account.
 [[nodiscard]] bool is_running(names::GameKind game, const std::vector<std::string>& programs);
 [[nodiscard]] bool is_running(names::GameKind game);

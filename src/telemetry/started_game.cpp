@@ -5,17 +5,42 @@
 
 namespace telemetry {
 
-std::optional<names::GameKind> StartedGame::step(const Games& running, names::GameKind chosen) {
-    const auto among = [](const Games& games, names::GameKind game) {
-        return std::ranges::find(games, game) != games.end();
-    };
-    if (std::exchange(chosen_, chosen).value_or(chosen) != chosen) passed_over_ = running;
-    std::erase_if(passed_over_, [&](names::GameKind game) { return !among(running, game); });
-    if (among(running, chosen)) return std::nullopt;
-    const auto started =
-        std::ranges::find_if(running, [&](names::GameKind game) { return !among(passed_over_, game); });
-    if (started == running.end()) return std::nullopt;
-    return chosen_ = *started;
+const StartedGame::Open* StartedGame::find(names::GameKind game) const {
+    const auto found = std::ranges::find(open_, game, &Open::game);
+    return found == open_.end() ? nullptr : &*found;
+}
+
+void StartedGame::note_open(const Games& games, Instant now) {
+    const auto before = std::exchange(open_, {});
+    for (const names::GameKind game : games) {
+        const auto known = std::ranges::find(before, game, &Open::game);
+        open_.push_back(known != before.end() ? *known
+                                              : Open{game, chosen_ ? std::optional(now) : std::nullopt});
+    }
+}
+
+bool StartedGame::is_wanted(const Open& open, Instant now) const {
+    constexpr std::chrono::minutes to_leave_the_other{2};
+    if (open.game == chosen_ || open.is_passed_over) return false;
+    const Open* chosen = find(*chosen_);
+    if (!chosen && !is_elsewhere_) return true;
+    return open.since && now - *open.since < to_leave_the_other && (!chosen || open.since > chosen->since);
+}
+
+std::optional<names::GameKind> StartedGame::step(const Look& look, Instant now) {
+    const bool has_run = find(look.chosen);
+    note_open(look.open, now);
+    const bool runs = find(look.chosen);
+    const bool is_new_choice = std::exchange(chosen_, look.chosen).value_or(look.chosen) != look.chosen;
+    const bool has_ended = has_run && !runs;
+    if (is_new_choice || has_ended)
+        for (Open& open : open_) open.is_passed_over = is_new_choice;
+    // What was heard of one that has just ended may be seconds old.
+    is_elsewhere_ = !runs && !has_ended && (look.is_heard || (is_elsewhere_ && !is_new_choice));
+    if (look.is_driven && !has_ended) return std::nullopt;
+    const auto started = std::ranges::find_if(open_, [&](const Open& open) { return is_wanted(open, now); });
+    if (started == open_.end()) return std::nullopt;
+    return chosen_ = started->game;
 }
 
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "base/clock.h"
 #include "names/games.h"
 
 #include <optional>
@@ -7,16 +8,35 @@
 namespace telemetry {
 
 // Which game to change to when the driver has started another one than he chose. Once for each start: who
-// then chooses by hand keeps that.
+// then chooses by hand keeps that. The chosen one may still be open, in its menus or hung at its end. Then
+// the other one has to be started after it, and never takes the place of a car that moves.
 class StartedGame {
 public:
     using Games = std::vector<names::GameKind>;
 
-    std::optional<names::GameKind> step(const Games& running, names::GameKind chosen);
+    struct Look {
+        Games open;  // on this computer
+        names::GameKind chosen;
+        bool is_heard = false;   // the chosen one
+        bool is_driven = false;  // and its car moves
+    };
+
+    std::optional<names::GameKind> step(const Look& look, Instant now);
 
 private:
+    struct Open {
+        names::GameKind game;
+        std::optional<Instant> since;  // none: it was there first
+        bool is_passed_over = false;   // by hand
+    };
+
+    [[nodiscard]] const Open* find(names::GameKind game) const;
+    void note_open(const Games& games, Instant now);
+    [[nodiscard]] bool is_wanted(const Open& open, Instant now) const;
+
+    std::vector<Open> open_;
     std::optional<names::GameKind> chosen_;
-    Games passed_over_;  // by hand
+    bool is_elsewhere_ = false;  // the chosen one, as on a console: nobody sees whether it still runs
 };
 
 }

@@ -8,7 +8,7 @@ import tempfile
 import unittest
 
 from program import DATA, Program, wait_until
-from test_game import simulator
+from test_game import simulator, tell
 
 
 def store(program):
@@ -20,11 +20,6 @@ def store(program):
 def drive(game, *arguments, named):
     """Several laps of one car, at twenty times the usual speed."""
     return simulator(game, "--cars", "1", "--speed-up", "20", *arguments, named=named)
-
-
-def tell(game, line):
-    game.stdin.write(f"{line}\n")
-    game.stdin.flush()
 
 
 class Driving(unittest.TestCase):

@@ -15,6 +15,11 @@ def simulator(game, *arguments, named="simulator"):
     return subprocess.Popen([named, "--game", game, *arguments], executable=program, **pipes)
 
 
+def tell(game, line):
+    game.stdin.write(f"{line}\n")
+    game.stdin.flush()
+
+
 class Game(unittest.TestCase):
     def start(self, *arguments, **options):
         game = self.enterContext(simulator(*arguments, **options))
@@ -67,6 +72,23 @@ class Game(unittest.TestCase):
             program.wait_for_log("Waiting for Le Mans Ultimate")  # for longer than between two looks
             self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], "lmu")
             program.wait_for_log("[BASELINE] Loaded 924 baseline setups for 33 cars")
+
+    def test_the_next_game_is_followed_though_the_last_one_is_left_open(self):
+        def is_heard(game):
+            chosen = program.command("get_config")["telemetry"]["selected_game"]
+            return chosen == game and program.command("get_telemetry")
+
+        with Program() as program:
+            last = self.start("raceroom", "--kind", "practice", "--cars", "4", named="RRRE64.exe")
+            wait_until(lambda: is_heard("raceroom"), what="the first game")
+            tell(last, "menu")
+            wait_until(lambda: not is_heard("raceroom"), what="its menus")
+            following = self.start("acc", "--kind", "practice", "--cars", "4", named="AC2-Win64-Shipping.exe")
+            wait_until(lambda: is_heard("acc"), what="the next game")
+            following.kill()
+            following.communicate()
+            tell(last, "resume")
+            wait_until(lambda: is_heard("raceroom"), what="the first game again")
 
     def test_a_game_that_is_silent_as_installed_is_not_waited_for_without_a_reason(self):
         silent = [("f1", "F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, IP address 127.0.0.1, port 20777"),

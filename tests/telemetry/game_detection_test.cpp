@@ -21,11 +21,10 @@ TEST(GameDetection, weighs_blocks_and_processes) {
         {{"bash"}, {}, "", {}},
         {{"AC2-Win64-Shipping.exe"}, {"acpmf_graphics"}, "", {GameKind::ACC}},
         {{"acs.exe"}, {"acpmf_graphics"}, "1.9", {GameKind::AC}},
-        {{}, {"acpmf_graphics"}, "1.16.4", {GameKind::AC}},
-        {{}, {"acpmf_graphics"}, "1.9.8", {GameKind::ACC}},
-        {{}, {"acpmf_graphics"}, "", {GameKind::ACC}},
         {{"acs.exe", "acc.exe"}, {"acpmf_graphics"}, "1.16", {GameKind::AC}},
-        {{}, {"acevo_pmf_graphics"}, "", {GameKind::ACEvo}},
+        {{"acs.exe", "acc.exe"}, {"acpmf_graphics"}, "1.9.8", {GameKind::ACC}},
+        {{"acs.exe", "acc.exe"}, {"acpmf_graphics"}, "", {GameKind::ACC}},
+        {{"AssettoCorsaEVO.exe"}, {"acevo_pmf_graphics"}, "", {GameKind::ACEvo}},
         {{"AMS2AVX.exe"}, {}, "", {GameKind::AMS2}},
         {{"ForzaMotorsport.exe"}, {}, "", {GameKind::Forza}},
         {{"forza_steamworks_release_final.exe"}, {}, "", {GameKind::Forza}},
@@ -33,12 +32,17 @@ TEST(GameDetection, weighs_blocks_and_processes) {
         {{"ForzaHorizon5.exe"}, {}, "", {}},
         {{"F1_25.exe"}, {}, "", {GameKind::F1}},
         {{"F1_25.exe", "AMS2AVX.exe"}, {}, "", {GameKind::AMS2, GameKind::F1}},
-        {{"F1_25.exe"}, {"$R3E"}, "", {GameKind::F1}},  // another tool still holds RaceRoom's block
         {{"acs.exe"}, {"acpmf_graphics", "$R3E"}, "1.16", {GameKind::AC}},
         {{"f1_beta.exe", "F1.exe", "f1_.exe"}, {}, "", {}},
-        {{}, {"IRSDKMemMapFileName"}, "", {GameKind::IRacing}},
-        {{}, {"$rFactor2SMMP_Telemetry$"}, "", {GameKind::LMU}},
+        {{"iRacingSim64DX11.exe"}, {"IRSDKMemMapFileName"}, "", {GameKind::IRacing}},
+        {{"RRRE64.exe"}, {"$R3E"}, "", {GameKind::RaceRoom}},
+        {{"RRRE64.exe"}, {}, "", {}},
         {{"Le Mans Ultimate.exe"}, {}, "", {GameKind::LMU}},  // without the plug-in
+        // Another tool for sim racers holds all of them
+        {{"dashboard.exe"},
+         {"acpmf_graphics", "acevo_pmf_graphics", "IRSDKMemMapFileName", "$rFactor2SMMP_Telemetry$", "$R3E"},
+         "1.16",
+         {}},
     };
     for (const Case& c : cases) {
         const auto found = running_games(GameEvidence{
@@ -78,16 +82,31 @@ TEST(GameDetection, knows_which_game_is_silent_until_it_is_switched_on) {
     }
 }
 
-TEST(StartedGame, is_followed_once_and_not_against_the_driver) {
-    using enum GameKind;
+class StartedGameTest : public testing::Test {
+protected:
     using Followed = std::optional<GameKind>;
-    StartedGame started;
-    GameKind chosen = ACC;
-    const auto look = [&](const std::vector<GameKind>& running) {
-        const auto follow = started.step(running, chosen);
+    enum Car { silent, stands, moves };
+
+    Followed look(const std::vector<GameKind>& open, Car car = silent,
+                  std::chrono::seconds later = std::chrono::seconds(3)) {
+        now_ += later;
+        const auto follow = started_.step(
+            {.open = open, .chosen = chosen, .is_heard = car != silent, .is_driven = car == moves}, now_);
         chosen = follow.value_or(chosen);
         return follow;
-    };
+    }
+
+    GameKind chosen = GameKind::ACC;
+
+private:
+    StartedGame started_;
+    Instant now_ = {};
+};
+
+using enum GameKind;
+constexpr std::chrono::minutes long_after{10};
+
+TEST_F(StartedGameTest, is_followed_once_and_not_against_the_driver) {
     EXPECT_EQ(look({}), Followed());
     EXPECT_EQ(look({LMU}), Followed(LMU));
     EXPECT_EQ(look({LMU}), Followed());
@@ -95,8 +114,38 @@ TEST(StartedGame, is_followed_once_and_not_against_the_driver) {
     EXPECT_EQ(look({LMU}), Followed());
     EXPECT_EQ(look({}), Followed());
     EXPECT_EQ(look({LMU}), Followed(LMU)) << "started again";
-    EXPECT_EQ(look({ACC, LMU}), Followed());
-    EXPECT_EQ(look({ACC}), Followed(ACC)) << "the game before took its time to end";
+}
+
+TEST_F(StartedGameTest, is_followed_while_the_last_one_is_still_open) {
+    chosen = RaceRoom;
+    EXPECT_EQ(look({RaceRoom, LMU}), Followed()) << "nobody knows which was the last";
+    EXPECT_EQ(look({ACC, RaceRoom, LMU}, stands), Followed(ACC));
+    EXPECT_EQ(look({ACC, RaceRoom, LMU}), Followed());
+    chosen = RaceRoom;  // by hand
+    EXPECT_EQ(look({ACC, RaceRoom}), Followed());
+    EXPECT_EQ(look({ACC, RaceRoom}, moves), Followed());
+    EXPECT_EQ(look({ACC}, moves), Followed(ACC)) << "what was heard last is seconds old";
+}
+
+TEST_F(StartedGameTest, never_takes_the_place_of_a_car_that_moves) {
+    EXPECT_EQ(look({ACC}, moves), Followed());
+    EXPECT_EQ(look({ACC, LMU}, moves), Followed());
+    EXPECT_EQ(look({ACC, LMU}, stands), Followed(LMU)) << "it took a while to load";
+
+    chosen = ACC;
+    EXPECT_EQ(look({ACC}, moves), Followed());
+    EXPECT_EQ(look({ACC, LMU}, moves), Followed());
+    EXPECT_EQ(look({ACC, LMU}, moves, long_after), Followed());
+    EXPECT_EQ(look({ACC, LMU}), Followed()) << "in a pause";
+    EXPECT_EQ(look({LMU}), Followed(LMU));
+}
+
+TEST_F(StartedGameTest, leaves_a_race_on_a_console_alone) {
+    chosen = F1;
+    EXPECT_EQ(look({LMU}, moves), Followed());
+    EXPECT_EQ(look({LMU}), Followed()) << "in a pause";
+    EXPECT_EQ(look({LMU}, silent, long_after), Followed());
+    EXPECT_EQ(look({LMU, ACC}), Followed(ACC));
 }
 
 }

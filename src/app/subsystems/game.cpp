@@ -4,6 +4,7 @@
 #include "commands/acc_broadcasting.h"
 #include "database/driving/car_models.h"
 #include "loop/events.h"
+#include "platform/processes.h"
 #include "settings/exchange.h"
 #include "telemetry/forza/track_ordinals.h"
 #include "telemetry/game_detection.h"
@@ -55,23 +56,31 @@ void take_over_acc_broadcasting(const commands::GameSwitch& parts) {
     if (const auto done = reload_acc_broadcasting(parts); !done) log_info("{}", done.error().text);
 }
 
+bool is_driven(const telemetry::TelemetryData& frame) {
+    using enum telemetry::GameSessionStatus;
+    const auto status = frame.game_session_status;
+    return frame.speed > 5 && (status == Active || status == Unknown);
+}
+
 // A game in full screen hides our window with its button for another game.
 void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
                           const std::stop_token& stop) {
-    constexpr std::chrono::seconds between_looks{3};
+    constexpr std::chrono::seconds between_looks{3}, between_frames{2};
     telemetry::StartedGame started;
     KnownFailures known;
     bool acc_runs = false;
     const auto look = [&] {
-        const auto last = parts.connection.last_frame.get();
-        const names::GameKind chosen = selected_game(parts.settings.get()->telemetry);
-        const bool is_driven = last->frame && clock.now() - last->at < between_looks;
-        const auto running = is_driven ? telemetry::StartedGame::Games{chosen}
-                                       : telemetry::running_games(telemetry::look_for_games(
-                                           parts.connection.options({}).block_source()));
-        const bool acc_ran = std::exchange(acc_runs, std::ranges::count(running, names::GameKind::ACC) > 0);
+        const auto open = telemetry::open_games(platform::programs_of_this_account());
+        const bool acc_ran = std::exchange(acc_runs, std::ranges::count(open, names::GameKind::ACC) > 0);
         if (acc_runs && !acc_ran) take_over_acc_broadcasting(parts);
-        const auto game = started.step(running, chosen);
+        const auto last = parts.connection.last_frame.get();
+        const Instant now = clock.now();
+        const bool is_heard = last->frame && now - last->at < between_frames;
+        const auto game = started.step({.open = open,
+                                        .chosen = selected_game(parts.settings.get()->telemetry),
+                                        .is_heard = is_heard,
+                                        .is_driven = is_heard && is_driven(*last->frame)},
+                                       now);
         if (!game) return;
         log_info("{} has been started", names::game(*game).display_name);
         if (const auto switched = switch_game(parts, names::game(*game).id); !switched)
