@@ -60,10 +60,10 @@ test.each([
   vi.useRealTimers();
 });
 
-test("who else receives the game's data is said in place of a hint that cannot help", async () => {
+test.each(["f1", null])("who else receives the data is said in place of a hint that cannot help, with the game here: %s", async (detect_running_game) => {
   const { page } = await open({
     get_config: { ...config, telemetry: { ...config.telemetry, selected_game: "f1" } },
-    detect_running_game: "f1",
+    detect_running_game, // not one on a console
     is_telemetry_off: true,
     is_telemetry_port_taken: true,
   });
