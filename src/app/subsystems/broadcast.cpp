@@ -6,6 +6,7 @@
 #include "app/subsystems/overlays.h"
 #include "app/subsystems/tracks.h"
 #include "base/log.h"
+#include "base/threads.h"
 
 namespace packed {
 extern const shell::AssetSet served;
@@ -51,7 +52,13 @@ Broadcast::Broadcast(AppState& state, settings::SettingsStore& settings, const A
     overlays.hooks.stream_listens = [this] { return server.has_listeners(); };
     overlays.hooks.stream = [this](std::string json) { server.send_feeds(std::move(json)); };
     overlays.hooks.safety_car_stopped = [this] { server.tell_safety_car_stopped(); };
-    state.with_windows.emplace_back([this] { server.start_overlay_server(); });
+    state.with_windows.emplace_back([this, edition = state.edition] {
+        server.start_overlay_server();
+        if (edition != names::Edition::broadcast) return;
+        port_watch = start_thread("stream-port", [this](const std::stop_token& stop) {
+            while (sleep_unless_stopped(stop, std::chrono::seconds(5))) server.listen_if_port_is_free();
+        });
+    });
 }
 
 }

@@ -5,6 +5,8 @@
 #include "broadcast/race_control/endpoints.h"
 #include "broadcast/server/stream_server.h"
 
+#include <thread>
+
 namespace app {
 
 struct Account;
@@ -24,6 +26,7 @@ struct Broadcast {
     broadcast::CameraControl camera;
     commentary::Endpoints commentary_pages;
     broadcast::StreamServer server;
+    std::jthread port_watch;
 };
 
 }

@@ -18,6 +18,8 @@ void log_addresses(std::uint16_t port, bool bind_lan) {
              port);
 }
 
+std::string address_for(bool bind_lan) { return bind_lan ? "0.0.0.0" : "127.0.0.1"; }
+
 Reply with_headers(Reply reply, Headers headers) {
     return [reply = std::move(reply), headers = std::move(headers)](Response response) {
         response.headers.insert(response.headers.end(), headers.begin(), headers.end());
@@ -75,6 +77,14 @@ Result<> StreamServer::restart_overlay_server() {
     return {};
 }
 
+void StreamServer::listen_if_port_is_free() {
+    const std::lock_guard one_at_a_time(restarting_);
+    const OverlayServerStatus refused = status();
+    // Tried first without a word to the log, which would be full of it by the evening's end
+    if (refused.error && http_.listen(address_for(refused.bind_lan), refused.port))
+        std::ignore = listen(refused.port, refused.bind_lan, true);
+}
+
 void StreamServer::stop() {
     if (status().running) log_info("[OVERLAY SERVER] Shutting down gracefully");
     http_.stop_listening();
@@ -87,7 +97,7 @@ Result<> StreamServer::listen(std::uint16_t port, bool bind_lan, bool is_restart
     parts_.race_control.apply_configured_limits();
     parts_.camera.start_processor(is_restart);
     log_info("[OVERLAY SERVER] Camera control enabled");
-    const std::string address = bind_lan ? "0.0.0.0" : "127.0.0.1";
+    const std::string address = address_for(bind_lan);
     const Result<std::uint16_t> bound = http_.listen(address, port);
     if (!bound) {
         parts_.camera.stop_processor();

@@ -43,6 +43,8 @@ public:
     void start_overlay_server();
     // The stream goes on meanwhile, for every client that the new settings would let in.
     Result<> restart_overlay_server();
+    // Another program that had its port may have ended.
+    void listen_if_port_is_free();
     [[nodiscard]] OverlayServerStatus status() const { return *status_.get(); }
 
     // For the loop: none of these waits.

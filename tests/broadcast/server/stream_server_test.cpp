@@ -121,6 +121,19 @@ TEST_F(Server, a_restart_ends_idle_connections_and_switching_off_ends_the_stream
     EXPECT_FALSE(TcpClient(last_port).is_connected());
 }
 
+TEST_F(Server, listens_as_soon_as_another_program_has_left_its_port) {
+    std::optional<HttpServer> another(std::in_place, [](const Request&, const Reply&) {});
+    const std::uint16_t taken = another->listen("127.0.0.1", 0).value();
+    configure([&](auto& config) { config.port = taken; });
+    ASSERT_FALSE(server.restart_overlay_server());
+    server.listen_if_port_is_free();
+    EXPECT_TRUE(server.status().error);
+    another.reset();
+    server.listen_if_port_is_free();
+    EXPECT_TRUE(server.status().running);
+    EXPECT_THAT(answer_to(get("/health")), HasSubstr("200 OK"));
+}
+
 // For the thread sanitizer.
 TEST_F(Server, frames_clients_restarts_and_settings_all_at_once) {
     const std::uint16_t same_port = port();

@@ -44,16 +44,12 @@ test("a page that is left open shows the address that the network gives this mac
 });
 
 test("a port that another program has taken is named until it is free", async () => {
-  let isTaken = true;
   let error: string | null = "Failed to bind to port 5175: Address already in use (is another instance running?)";
-  await start("stream", {
-    restart_overlay_server: () => (isTaken ? refused(error) : (error = null)),
-    get_overlay_server_status: () => ({ running: !error, port: 5175, bind_lan: false, error }),
-  });
+  await start("stream", { get_overlay_server_status: () => ({ running: !error, port: 5175, bind_lan: false, error }) });
   vi.useFakeTimers({ shouldAdvanceTime: true });
   render(Stream);
   await sees(/Port 5175 is taken by another program/);
-  isTaken = false;
+  error = null;
   await vi.advanceTimersByTimeAsync(11_000);
   await sees("The server is running.");
   vi.useRealTimers();

@@ -12,10 +12,10 @@ class StreamServer {
   #followNetwork = createSubscriber((again) => {
     let before: string | undefined;
     async function look() {
-      const now = String((await program.get_network_info()).ipAddresses);
+      const { ipAddresses } = await program.get_network_info();
+      const now = String([ipAddresses, (await program.get_overlay_server_status()).error]);
       if (before !== undefined && now !== before) again();
       before = now;
-      if ((await program.get_overlay_server_status()).error) await program.restart_overlay_server().then(again);
     }
     return every(10_000, () => look().catch(() => {}));
   });
