@@ -166,8 +166,12 @@ bool was_driven(const DrivenSetup* setup) { return !setup->laps.empty(); }
 struct Duel {
     RobustSpread a, b;
 
-    [[nodiscard]] bool a_wins() const { return runs_meaningfully_slower(a, b) == true; }
-    [[nodiscard]] bool b_wins() const { return runs_meaningfully_slower(b, a) == true; }
+    [[nodiscard]] bool a_wins(double standard_errors = 2) const {
+        return runs_meaningfully_slower(a, b, standard_errors) == true;
+    }
+    [[nodiscard]] bool b_wins(double standard_errors = 2) const {
+        return runs_meaningfully_slower(b, a, standard_errors) == true;
+    }
 };
 
 // Each lap counts by how far it lies from the middle of its band. None: too few laps in shared bands.
@@ -215,15 +219,15 @@ struct Ranking {
                 sessions.emplace_back((a == &group ? b : a)->newest().session_id);
         return sessions;
     }
+    [[nodiscard]] bool has_beaten(const Group& winner, const Group& loser, double standard_errors = 2) const {
+        return std::ranges::any_of(duels, [&](const Pair& pair) {
+            return (pair.a == &winner && pair.b == &loser && pair.duel.a_wins(standard_errors))
+                   || (pair.b == &winner && pair.a == &loser && pair.duel.b_wins(standard_errors));
+        });
+    }
     // Among many old setups one is always faster than some other by chance, so it has to have beaten the last
     // one, too.
     [[nodiscard]] const Group* best() const {
-        const auto has_beaten = [&](const Group& winner, const Group& loser) {
-            return std::ranges::any_of(duels, [&](const Pair& pair) {
-                return (pair.a == &winner && pair.b == &loser && pair.duel.a_wins())
-                       || (pair.b == &winner && pair.a == &loser && pair.duel.b_wins());
-            });
-        };
         for (const Group& group : groups) {
             const auto beats_it = [&](const Group& other) { return has_beaten(other, group); };
             if ((&group == last ? !beaten_by(group).empty() : has_beaten(group, *last))
@@ -384,13 +388,20 @@ std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey va
         if (const auto duel = at_matching_fuel(laps_by_band({*newest}), laps_by_band({*before}));
             duel && duel->b_wins())
             return Regression{*newest, *before};
-    // Small steps show only when they have added up.
+    // Small steps show only when they have added up. After a session of another kind the next file goes back,
+    // too, but the changes are offered again unless it was beyond all chance.
+    constexpr double beyond_chance = 4;  // standard errors
     const Ranking ranking(driven);
-    if (!ranking.last || std::ranges::count(ranking.last->members, *newest) == 0) return std::nullopt;
+    if (!ranking.last) return std::nullopt;
+    const bool was_driven_last = std::ranges::count(ranking.last->members, *newest) > 0;
     if (const Group* best = ranking.best()) {
-        if (best == ranking.last) return std::nullopt;
-        return Regression{*newest, *std::ranges::find_if(best->members, was_driven)};
+        if (best == ranking.last
+            || !(was_driven_last || ranking.has_beaten(*best, *ranking.last, beyond_chance)))
+            return std::nullopt;
+        return Regression{*std::ranges::find_if(ranking.last->members, was_driven),
+                          *std::ranges::find_if(best->members, was_driven)};
     }
+    if (!was_driven_last) return std::nullopt;
     // The next file goes back as well when only the pace of whole sessions speaks for an older one.
     const auto winner = learned_winner(driven, variant);
     const DrivenSetup* last = last_comparable(driven);

@@ -81,7 +81,7 @@ struct Regression {
     const DrivenSetup *newest, *before;
 };
 // When the newest setup of this variant was clearly slower than the one before it in such sessions, or than
-// the best one before.
+// the best one before; or when the last one of another variant was far slower than that.
 [[nodiscard]] std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant);
 
 // The verdict that took a change back may have been chance: whether all laps since still speak for it.

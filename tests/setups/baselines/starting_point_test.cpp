@@ -240,6 +240,21 @@ TEST_F(Driven, other_cars_and_old_tires_make_no_setup_slower) {
     EXPECT_EQ(find_regression(driven, race_dry).value().before, &race_before);
 }
 
+TEST_F(Driven, what_cost_much_time_in_practice_is_taken_back_for_qualifying) {
+    for (const auto& [lost, is_found] : {std::pair(0.6, false), {1.2, true}}) {
+        driven.clear();
+        DrivenSetup &last = add(7, 0, 10, practice_dry), &best = add(5, 0, 10, practice_dry);
+        for (int lap = 0; lap < 9; ++lap) {
+            best.laps.push_back({lap, 100 + 0.3 * (lap % 3), 45});
+            last.laps.push_back({lap, 100 + 0.3 * (lap % 3) + lost, 45});
+        }
+        last.snapshot.created_at = 2;
+        drive(add(6, 0, 10, qualifying_dry), 6, 99, 15);
+        EXPECT_EQ(find_regression(driven, practice_dry).value().before, &best);
+        EXPECT_EQ(find_regression(driven, qualifying_dry).has_value(), is_found) << lost;
+    }
+}
+
 TEST_F(Driven, what_the_next_file_goes_back_from_was_slower) {
     DrivenSetup &newest = add(5, 92.5), &before = add(6, 92);
     drive(newest, 9, 92.5, 15);
