@@ -98,7 +98,7 @@ std::vector<GameKind> open_games(const Programs& programs) {
     return open;
 }
 
-GameEvidence look_for_games(platform::BlockSource source) {
+GameEvidence look_for_games(const platform::BlockSource& source) {
     return {.programs = platform::programs_of_this_account(),
             .block_in_use =
                 [source](std::string_view name) { return platform::shared_block_in_use(name, source); },

@@ -19,7 +19,7 @@ struct GameEvidence {
 
 // The simulators that run now, without connecting to one. Where one has to be chosen, it is the first.
 [[nodiscard]] std::vector<names::GameKind> running_games(const GameEvidence& evidence);
-[[nodiscard]] GameEvidence look_for_games(platform::BlockSource source);
+[[nodiscard]] GameEvidence look_for_games(const platform::BlockSource& source);
 
 // Those whose program runs, though it may not tell of anything yet, or not any more.
 [[nodiscard]] std::vector<names::GameKind> open_games(const std::vector<std::string>& programs);
