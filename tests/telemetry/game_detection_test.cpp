@@ -35,6 +35,7 @@ TEST(GameDetection, weighs_blocks_and_processes) {
         {{"acs.exe"}, {"acpmf_graphics", "$R3E"}, "1.16", {GameKind::AC}},
         {{"f1_beta.exe", "F1.exe", "f1_.exe"}, {}, "", {}},
         {{"iRacingSim64DX11.exe"}, {"IRSDKMemMapFileName"}, "", {GameKind::IRacing}},
+        {{"iRacingSim64DX12.exe"}, {"IRSDKMemMapFileName"}, "", {GameKind::IRacing}},
         {{"RRRE64.exe"}, {"$R3E"}, "", {GameKind::RaceRoom}},
         {{"RRRE64.exe"}, {}, "", {}},
         {{"Le Mans Ultimate.exe"}, {}, "", {GameKind::LMU}},  // without the plug-in
