@@ -68,10 +68,16 @@ private:
         return phrase("prediction_reply", {{"driver", on_air(CarRef{pass.car, pass.driver})}});
     }
 
+    // Places that others have lost with a stop don't count.
     std::optional<Phrase> comeback(const Overtake& pass) const {
         constexpr int worth_telling = 3;  // places
-        for (const auto& [field, car] : car_history(looks, pass.car, pass.driver))
-            if (since(field->at, job.event_time) >= 30'000 && car->race_position >= pass.to + worth_telling)
+        const auto history = car_history(looks, pass.car, pass.driver);
+        if (history.empty()) return {};
+        StandingsEntry now = *history.back().car;
+        now.race_position = static_cast<std::uint16_t>(pass.to - 1);  // the newest look may miss this pass
+        for (const auto& [field, car] : history)
+            if (since(field->at, job.event_time) >= 30'000 && car->race_position >= pass.to + worth_telling
+                && cars_passed(now, {field, car}, looks) >= worth_telling)
                 return phrase("comeback_reply", {{"car", standings_driver_reference(*car, naming)},
                                                  {"position", english_ordinal_words(car->race_position)},
                                                  {"places", place_count_words(static_cast<std::uint16_t>(

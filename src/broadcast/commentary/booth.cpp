@@ -216,7 +216,7 @@ ExchangeResult Booth::speak(const Task& task, bool wants_voice, bool aloud) {
     Exchange exchange{.memory = memory_,
                       .output = aloud ? static_cast<BoothOutput&>(spoken) : written,
                       .clock = parts_.clock,
-                      .knows = {looks, parts_.briefings, config->commentary.car_naming},
+                      .knows = {looks, parts_.briefings, config->commentary.car_naming, config->ui.units},
                       .banter = config->commentary.banter,
                       .analyst_can_speak = aloud || !wants_voice};
     exchange.finisher_called = [&](std::uint16_t car, std::uint16_t position) {

@@ -45,4 +45,19 @@ const StandingsEntry* leader_behind_stop(const FieldLooks& looks, EventTime time
     return next && next->car_id != car ? next : nullptr;
 }
 
+std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then, const FieldLooks& looks) {
+    return std::ranges::count_if(then.field->cars, [&](const StandingsEntry& other) {
+        if (other.race_position >= then.car->race_position
+            || !overlays::are_of_one_class(car.car_class, other.car_class))
+            return false;
+        const auto history = car_history(looks, other.car_id, other.name);
+        const auto was_off = [&](const CarRecord& look) {
+            return look.field->at >= then.field->at && !look.car->on_track;
+        };
+        return !history.empty() && !history.back().car->stands
+               && history.back().car->race_position > car.race_position
+               && std::ranges::none_of(history, was_off);
+    });
+}
+
 }

@@ -26,4 +26,8 @@ struct CarRecord {
 [[nodiscard]] const StandingsEntry* leader_behind_stop(const FieldLooks& looks, EventTime time,
                                                        std::string_view driver, std::uint16_t car);
 
+// Those of its class who were ahead of it and are behind it now, without a stop and not broken down
+[[nodiscard]] std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then,
+                                         const FieldLooks& looks);
+
 }

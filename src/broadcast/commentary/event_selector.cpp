@@ -638,6 +638,9 @@ void EventSelector::race_start(Tick& tick, EventTime now) {
             session_.grid->begin(),
             session_.grid->begin() + std::min<std::ptrdiff_t>(std::ssize(*session_.grid), 2));
     }
+    const WeatherRecord weather = weather_record_from_session(tick.facts.frame.session);
+    if (!session_.formation_called && (weather.rain > 0 || weather.wet_track == true))
+        start.weather = weather;
     tick.add(std::move(start), now, of_the_course);
     session_.start_called = true;
     session_.green_at = now;

@@ -51,6 +51,7 @@ enum class PenaltyCode : std::uint8_t {
 struct RaceStart {
     std::optional<CarEntry> pole;
     std::vector<CarEntry> front_row;
+    std::optional<WeatherRecord> weather = {};  // of a wet one, unless the formation lap's call has told it
 };
 struct RaceFinish {
     std::vector<CarEntry> classification;
@@ -198,6 +199,7 @@ struct TopFiveRundown {  // the language model makes a sentence of it, else the 
     std::vector<StandingsEntry> cars;
     bool leader_is_new = false;                         // then the lead tells it, also with a model
     std::optional<StandingsEntry> stopped_leader = {};  // who has left it to him, in the pits
+    bool stop_was_called = false;                       // as he drove in
 };
 struct EvergreenTopic {
     std::uint8_t number = 0;

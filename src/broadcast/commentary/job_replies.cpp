@@ -107,7 +107,7 @@ constexpr Reply replies[] = {
                    penalty_is<PenaltyCode::disqualified>, driver),
 
     reply<PitEntry>("pit_entry_penalty_reply", serves_penalty, driver),
-    reply<PitEntry>("pit_entry_reply", always, driver),
+    reply<PitEntry>("pit_entry_reply", {"pit_stop_reply", "pit_entry_reply"}, always, driver),
     reply<PitExit>("pit_exit_penalty_reply", serves_penalty, driver),
     reply<PitExit>("pit_exit_reply", always, driver),
     reply<FastestLap>("fastest_lap_reply", always, driver),

@@ -1,5 +1,6 @@
 #include "broadcast/commentary/lead_calls.h"
 
+#include "base/imperial_units.h"
 #include "base/row_for.h"
 #include "base/text.h"
 #include "broadcast/commentary/car_history.h"
@@ -23,7 +24,7 @@ std::string_view penalty_kind_name(PenaltyCode code) {
     return names.at(static_cast<std::size_t>(code));
 }
 
-std::vector<std::string> weather_fact_phrases(const WeatherRecord& weather) {
+std::vector<std::string> weather_fact_phrases(const WeatherRecord& weather, settings::DisplayUnits units) {
     struct Step {
         std::uint8_t up_to;
         std::string_view words;
@@ -39,9 +40,14 @@ std::vector<std::string> weather_fact_phrases(const WeatherRecord& weather) {
             facts.emplace_back(
                 std::ranges::find_if(steps, [&](const Step& step) { return *level <= step.up_to; })->words);
     };
-    if (weather.track_temperature)
-        facts.push_back(fmt::format("track {} degrees", *weather.track_temperature));
-    if (weather.air_temperature) facts.push_back(fmt::format("air {} degrees", *weather.air_temperature));
+    const auto add_degrees = [&](std::string_view of, std::optional<std::int16_t> celsius) {
+        const bool is_imperial = units == settings::DisplayUnits::imperial;
+        if (celsius)
+            facts.push_back(
+                fmt::format("{} {:.0f} degrees", of, is_imperial ? in_fahrenheit(*celsius) : *celsius));
+    };
+    add_degrees("track", weather.track_temperature);
+    add_degrees("air", weather.air_temperature);
     add_step(rain, weather.rain);
     if (weather.wet_track == true) facts.emplace_back("wet conditions");
     add_step(clouds, weather.clouds);
@@ -50,8 +56,8 @@ std::vector<std::string> weather_fact_phrases(const WeatherRecord& weather) {
     return facts;
 }
 
-void add_conditions(Phrase& phrase, const WeatherRecord& weather) {
-    const auto facts = weather_fact_phrases(weather);
+void add_conditions(Phrase& phrase, const WeatherRecord& weather, settings::DisplayUnits units) {
+    const auto facts = weather_fact_phrases(weather, units);
     if (facts.empty()) return;
     phrase.tails.emplace_back("conditions");
     phrase.values.push_back({"facts", fmt::to_string(fmt::join(facts, ", "))});
@@ -122,7 +128,7 @@ private:
             briefing ? one_pool(is_qualifying ? "session_start_quali_track" : "session_start_practice_track",
                                 {{"track", briefing->name}})
                      : one_pool(is_qualifying ? "session_start_quali" : "session_start_practice");
-        add_conditions(phrase, start.weather);
+        add_conditions(phrase, start.weather, knows_.units);
         return phrase;
     }
 
@@ -140,7 +146,7 @@ private:
 
     [[nodiscard]] Phrase call(const FormationLap& lap) const {
         Phrase phrase = one_pool("formation_lap");
-        add_conditions(phrase, lap.weather);
+        add_conditions(phrase, lap.weather, knows_.units);
         return phrase;
     }
 
@@ -162,6 +168,7 @@ private:
             phrase.tails.emplace_back(is_shared ? "race_start_front_row" : "race_start_pole");
             if (is_shared) phrase.values.push_back({"alongside", start.front_row[1].driver});
         }
+        if (start.weather) add_conditions(phrase, *start.weather, knows_.units);
         return phrase;
     }
 

@@ -2,6 +2,7 @@
 #include "broadcast/commentary/field_looks.h"
 #include "broadcast/commentary/lines/phrase.h"
 #include "settings/sections/commentary.h"
+#include "settings/sections/ui.h"
 #include "tracks/track_briefings.h"
 
 namespace commentary {
@@ -11,6 +12,7 @@ struct LeadKnowledge {
     const FieldLooks& looks;
     const tracks::TrackBriefings& briefings;
     settings::CarNaming naming = settings::CarNaming::names;
+    settings::DisplayUnits units = settings::DisplayUnits::metric;  // as on the overlays
 };
 
 // The job has its drivers' own names; here they become what they are called on air.

@@ -42,22 +42,6 @@ std::optional<CarRecord> oldest_look_at(const StandingsEntry& car, const FieldLo
     return oldest;
 }
 
-// Those of its class who were ahead of it and are behind it now, without a stop and not broken down
-std::ptrdiff_t cars_passed(const StandingsEntry& car, const CarRecord& then, const FieldLooks& looks) {
-    return std::ranges::count_if(then.field->cars, [&](const StandingsEntry& other) {
-        if (other.race_position >= then.car->race_position
-            || !overlays::are_of_one_class(car.car_class, other.car_class))
-            return false;
-        const auto history = car_history(looks, other.car_id, other.name);
-        const auto was_off = [&](const CarRecord& look) {
-            return look.field->at >= then.field->at && !look.car->on_track;
-        };
-        return !history.empty() && !history.back().car->stands
-               && history.back().car->race_position > car.race_position
-               && std::ranges::none_of(history, was_off);
-    });
-}
-
 const StandingsEntry* car_ahead_of(const StandingsEntry& car, const FieldLook& look) {
     const auto ahead = std::ranges::find_if(
         look.cars, [&](const StandingsEntry& row) { return row.race_position + 1 == car.race_position; });
@@ -91,6 +75,14 @@ float ms_to_flag(const RaceFacts& facts, std::optional<std::int32_t> laps_to_beg
     return lap ? std::max(clock, laps * static_cast<float>(*lap)) : clock;
 }
 
+// "90 minutes", "five hours and 40 minutes"
+std::string long_time(int minutes) {
+    constexpr int hour = 60;
+    if (minutes < 2 * hour) return counted(minutes, "minute");
+    const std::string hours = counted(minutes / hour, "hour");
+    return minutes % hour ? hours + " and " + counted(minutes % hour, "minute") : hours;
+}
+
 // Empty when it is not known, or soon over
 std::string time_to_go(const RaceFacts& facts) {
     constexpr float minute = 60'000;
@@ -101,7 +93,7 @@ std::string time_to_go(const RaceFacts& facts) {
         return *laps > 1 ? counted(*laps + int{has_just_begun_one}, "lap") : "";
     }
     const auto minutes = static_cast<int>(std::round(ms_to_flag(facts, laps) / minute));
-    return minutes > 1 ? counted(minutes, "minute") : "";
+    return minutes > 1 ? long_time(minutes) : "";
 }
 
 // Side by side they may have changed places before the order is told.
@@ -138,6 +130,7 @@ constexpr std::uint8_t track_evolution = 1, pre_start = topics.size() - 2,
 // ---- the pick ---------------------------------------------------------------------------------------------
 
 void QuietSpells::hear(const CommentaryJob& call, const FieldLooks& looks) {
+    if (const auto* stop = std::get_if<PitEntry>(&call.what)) told_.stops[stop->car] = call.event_time;
     if (!told_.leader) return;
     if (const auto* pass = std::get_if<Overtake>(&call.what); pass && pass->to == 1) told_.leader = pass->car;
     if (const auto* shown = std::get_if<LeaderOnCamera>(&call.what)) told_.leader = shown->car;
@@ -241,7 +234,12 @@ std::optional<Discussion> QuietSpells::pick_new_leader(EventTime now, const Fiel
     TopFiveRundown news{.cars = {*first}, .leader_is_new = true};
     const auto& cars = looks.latest()->cars;
     const auto old = std::ranges::find(cars, *told, &StandingsEntry::car_id);
-    if (old != cars.end() && !old->on_track) news.stopped_leader = *old;
+    if (old != cars.end() && !old->on_track) {
+        constexpr std::int64_t longest_stop_ms = 120'000;
+        const auto call = told_.stops.find(old->car_id);
+        news.stopped_leader = *old;
+        news.stop_was_called = call != told_.stops.end() && !has_passed(call->second, longest_stop_ms, now);
+    }
     if (looks.latest()->is_neutralized && !news.stopped_leader) return {};  // nobody has passed him
     told_.discussion = told_.first_five = now;
     return Discussion{std::move(news), now};
@@ -298,7 +296,7 @@ struct Lines {
     std::optional<Phrase> operator()(const TopFiveRundown& rundown) const {
         if (!rundown.leader_is_new) return {};  // the language model's
         if (const auto& stopped = rundown.stopped_leader)
-            return phrase("pit_entry_lead", "pit_entry_reply",
+            return phrase(rundown.stop_was_called ? "stop_costs_lead" : "pit_entry_lead", "pit_stop_reply",
                           {{"driver", standings_driver_reference(*stopped, naming)},
                            {"next", standings_driver_reference(rundown.cars.front(), naming)}});
         return phrase("new_leader", "overtake_lead_reply",

@@ -28,7 +28,7 @@ private:
         std::optional<EventTime> call, discussion, first_five, topic, wet_track, time_to_go;
         std::optional<std::uint16_t> leader;
         std::optional<std::uint8_t> last_topic;
-        std::map<std::uint16_t, EventTime> cars;
+        std::map<std::uint16_t, EventTime> cars, stops;
     };
 
     [[nodiscard]] std::optional<Discussion> pick_time_to_go(EventTime now, const RaceFacts& facts);

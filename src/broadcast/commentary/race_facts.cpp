@@ -105,11 +105,15 @@ WeatherRecord weather_record_from_session(const telemetry::SessionContext& sessi
     constexpr std::array<std::uint8_t, telemetry::heaviest_rain + 1> levels{0, 1, 3, 5, 7, 10};
     const std::int32_t rain = session.rain_intensity.value_or(-1);
     const bool is_classed = rain >= 0 && rain <= telemetry::heaviest_rain;
+    std::optional<std::uint8_t> falls =
+        is_classed ? std::optional(levels.at(static_cast<std::size_t>(rain))) : tenths(session.rain_level);
+    const telemetry::Road road = session.road();
+    if (falls == 0 && road > telemetry::Road::dry) falls.reset();  // "dry" would be taken for the road
     return {.track_temperature = session.track_temp,
             .air_temperature = session.ambient_temp,
-            .rain = is_classed ? std::optional(levels.at(static_cast<std::size_t>(rain)))
-                               : tenths(session.rain_level),
-            .clouds = tenths(session.clouds)};
+            .rain = falls,
+            .clouds = tenths(session.clouds),
+            .wet_track = road == telemetry::Road::wet};
 }
 
 }

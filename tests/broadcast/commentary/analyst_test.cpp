@@ -72,6 +72,14 @@ TEST_F(Analyst, remembers_where_a_driver_came_from) {
     EXPECT_TRUE(answer(finish(0, 90'000)).starts_with("race_finish_reply"));
 }
 
+TEST_F(Analyst, takes_nobody_for_a_climber_who_only_stayed_out) {
+    see(0, {0, 1, 2, 3, 4, 5});
+    see(10'000, {0, 2, 3, 4, 1, 5}, 1);
+    see(20'000, {0, 3, 4, 1, 2, 5}, 2);
+    see(30'000, {0, 3, 4, 1, 2, 5});
+    EXPECT_TRUE(answer(pass(4, 3, 2, 31'000)).starts_with("overtake_reply"));
+}
+
 TEST_F(Analyst, says_who_has_lost_the_fastest_lap) {
     const auto lap = [](std::optional<CarEntry> beaten) {
         return job(FastestLap{driver_of(1), {}, 1, std::move(beaten)}, 9000);

@@ -188,7 +188,7 @@ std::vector<Answer> every_answer_by_kind() {
         {"penalty_sg_reply", 20, plain(Penalty{"Ann", 0, stop_go_30})},
         {"penalty_time_reply", 20, plain(Penalty{"Ann", 0, PenaltyCode::time})},
         {"penalty_dq_reply", 20, plain(Penalty{"Ann", 0, disqualified})},
-        {"pit_entry_reply", 20, plain(PitEntry{"Ann", 0, {}})},
+        {"pit_entry_reply", 28, plain(PitEntry{"Ann", 0, {}})},
         {"pit_entry_penalty_reply", 20, plain(PitEntry{"Ann", 0, stop_go_30})},
         {"pit_exit_reply", 20, plain(PitExit{"Ann", 0, {}})},
         {"pit_exit_penalty_reply", 20, plain(PitExit{"Ann", 0, drive_through})},
@@ -219,6 +219,8 @@ std::vector<Discussion> every_discussion() {
                                 {ClosingIn{bea, ann, 2000}},
                                 {ClosingIn{bea, ann, 1500}},
                                 {TopFiveRundown{.cars = {ann}, .leader_is_new = true}},
+                                {TopFiveRundown{{ann}, true, bea}},
+                                {TopFiveRundown{{ann}, true, bea, true}},
                                 {TimeToGo{"20 minutes"}}};
     for (std::uint8_t topic = 0; topic < 10; ++topic) all.emplace_back().pick = EvergreenTopic{topic};
     return all;
@@ -262,6 +264,11 @@ TEST_F(EveryPhrase, is_put_together_from_its_parts) {
         "Qualifying is underway here at Spa-Francorchamps. Conditions are track -2 degrees, air 22 degrees, "
         "torrential rain, wet conditions, scattered cloud, rain forecast within 10 minutes, rain forecast "
         "within 30 minutes.");
+    const CommentaryJob& opening = std::ranges::find(jobs, "session_start_quali", &Case::key)->job;
+    const LeadKnowledge in_texas{looks, briefings, settings::CarNaming::names,
+                                 settings::DisplayUnits::imperial};
+    EXPECT_THAT(all_lines(pools, commentary_lead_lines(opening, in_texas)).front(),
+                testing::HasSubstr("track 28 degrees, air 72 degrees"));
     EXPECT_EQ(line("finisher_win", 2),
               "Ann crosses the line to win it! The top step of the podium belongs to Ann.");
     EXPECT_EQ(line("race_finish", 1),
@@ -382,13 +389,13 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
     check(commentary_lead_lines(at(0, Overtake{driver_of(2), {}, 2, 4, 3}), knows), "overtake_big_behind");
     check(commentary_lead_lines(at(0, Overtake{driver_of(5), {}, 5, 7, 6}), knows), "overtake_fact_behind");
 
-    // What the booth remembers. Car 2 stops, and car 4 comes from fifth to second.
+    // What the booth remembers. Car 2 stops, and car 4 comes from sixth to second.
     FieldLooks race;
-    race.record_field_look(0, cars_in_order({0, 1, 2, 3, 4}));
-    overlays::Field stop = cars_in_order({0, 4, 1, 3, 2});
+    race.record_field_look(0, cars_in_order({0, 1, 2, 3, 5, 4}));
+    overlays::Field stop = cars_in_order({0, 4, 1, 3, 5, 2});
     stop.cars.back().pit_status = telemetry::CarLocation::InPitBox;
     race.record_field_look(30'000, stop);
-    race.record_field_look(35'000, cars_in_order({0, 4, 1, 3, 2}));
+    race.record_field_look(35'000, cars_in_order({0, 4, 1, 3, 5, 2}));
     check(answer(at(31'000, PitExit{driver_of(2), 2, {}}), race), "pit_exit_reply_delta");
     check(answer(at(31'000, Overtake{driver_of(4), {}, 4, 3, 2}), race), "comeback_reply");
     check(answer(at(31'000, RaceFinish{.winner = CarEntry{"", driver_of(4), 4}}), race),
@@ -403,7 +410,7 @@ TEST_F(EveryPhrase, of_the_second_voice_has_its_lines_whole_and_no_pool_is_forgo
 
     check(rundown_lines(race, names), "rundown");
 
-    EXPECT_EQ(asked_for.size(), 167U);
+    EXPECT_EQ(asked_for.size(), 169U);
     for (const std::string_view pool : pools.names())
         EXPECT_TRUE(asked_for.contains(pool)) << pool << " is never asked for";
 }

@@ -102,6 +102,9 @@ TEST_F(QuietRace, tells_every_few_minutes_how_long_it_still_goes) {
     frame.session.time_remaining_ms = 1'210'000;
     EXPECT_THAT(told(), testing::ElementsAre("20 minutes", "20 minutes"));
     quiet.reset();
+    frame.session.time_remaining_ms = 21'240'000;
+    EXPECT_THAT(told(), testing::Contains("five hours and 54 minutes"));
+    quiet.reset();
     frame.session.time_remaining_ms = 121'000;
     for (overlays::Car& car : field.cars) car.last_lap_time_ms = 130'000, car.lap_distance = 0.5F;
     EXPECT_THAT(told(), testing::ElementsAre("three minutes", "three minutes")) << "to the line";

@@ -80,6 +80,19 @@ TEST_F(Calls, open_a_qualifying_session) {
     EXPECT_THAT(said[0].text, HasSubstr("track 31 degrees, air 22 degrees, dry, leaden skies"));
 }
 
+TEST_F(Calls, tell_the_weather_at_the_start_without_a_formation_lap) {
+    race.frame.session.rain_intensity = 0;  // but it has rained
+    race.frame.session.wetness = 0.8F;
+    set_order({0, 1, 2});
+    run_until(0.2);
+    race.frame.session.session_phase = phases::running;
+    run_until(10);
+    ASSERT_EQ(count("race_start"), 1);
+    const Line& start = *std::ranges::find(said, "race_start", &Line::variant);
+    EXPECT_THAT(start.text, HasSubstr("wet conditions"));
+    EXPECT_THAT(start.text, testing::Not(HasSubstr("dry")));
+}
+
 TEST_F(Calls, tell_a_pass_and_sometimes_the_next_gap) {
     for (const auto& [time, pool] :
          {std::pair(31'500, "overtake_pass"), std::pair(32'500, "overtake_fact_ahead")}) {
@@ -899,7 +912,7 @@ TEST_F(Calls, who_leads_when_the_leader_has_stopped) {
     set_order({1, 2, 0, 3, 4, 5});
     car(0).pit_status = telemetry::CarLocation::InPitLane;
     run_until(40);
-    ASSERT_TRUE(is_from("pit_entry_lead", said.back())) << said.back().text;
+    ASSERT_TRUE(is_from("stop_costs_lead", said.back())) << "he came in long ago: " << said.back().text;
     EXPECT_THAT(said.back().text, HasPattern("DriverA.*DriverB|DriverB.*DriverA"));
 
     said.clear();
