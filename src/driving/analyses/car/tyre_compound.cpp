@@ -231,7 +231,8 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
 TyreCompound::Line TyreCompound::about_stop(const Tick& tick) const {
     const auto left = laps_left(tick.frame);
     const bool is_time = left >= 4 && left <= 7 && laps_ >= facts(compound_).life * 3 / 4;
-    if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6 || last_to_the_end(tick))
+    if (told_stop_ || !is_time || tick.laps_to_go.value_or(0) < 6 || last_to_the_end(tick)
+        || waits_for_stop_window(tick))
         return std::nullopt;
     return line(
         key_for("compound.pit_window", compound_), Priority::medium,

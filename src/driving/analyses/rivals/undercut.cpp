@@ -3,6 +3,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/coaching_state.h"
 #include "driving/driving_snapshot.h"
@@ -73,7 +74,7 @@ void Undercut::judge(const Tick& tick, Lines& lines) {
     has_stops_ = has_stops_ || rules_ask_for_stop(tick.frame.session);
     const auto has_stopped = [](const OpponentData& car) { return stops_of(car).value_or(0) > 0; };
     if (!has_stops_ || !may_fight(tick) || !fresh || fresh->seconds_per_lap <= 0 || fresh->laps == 0
-        || !tick.pace || tick.laps_to_go.value_or(0) < 5 || is_short(tick)
+        || !tick.pace || tick.laps_to_go.value_or(0) < 5 || is_short(tick) || waits_for_stop_window(tick)
         || (tick.own_pits.stops == 0 && std::ranges::none_of(tick.standings.opponents, has_stopped)))
         return;
 

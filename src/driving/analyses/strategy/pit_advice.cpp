@@ -36,10 +36,13 @@ bool wears_out_tyres(const Tick& tick) {
 bool spares_later_stop(const Tick& tick) {
     constexpr float due_soon = 3;  // laps: that stop will hardly be cheaper
     const auto by_fuel = fuel_laps(tick), stint = full_stint(tick);
-    if (!stint || !by_fuel || !tick.laps_to_go) return true;  // nobody knows
+    const bool owes_another = waits_for_stop_window(tick);
+    if (!stint || !by_fuel || !tick.laps_to_go) return !owes_another;  // nobody knows
     const float reach = reach_with(by_fuel, tick)->laps;
     const auto stops_for = [&](float laps) { return std::ceil(laps / *stint); };
-    return reach < due_soon || stops_for(*tick.laps_to_go) <= stops_for(*tick.laps_to_go - reach);
+    const float with = stops_for(*tick.laps_to_go), without = stops_for(*tick.laps_to_go - reach);
+    if (owes_another) return with <= without && without > 1;  // the one that he owes is for fuel, too
+    return reach < due_soon || with <= without;
 }
 
 // A flat tyre, or damage that costs more than a stop behind the safety car
@@ -52,8 +55,16 @@ bool needs_mending(const Tick& tick) {
 
 }
 
+bool waits_for_stop_window(const Tick& tick) {
+    const auto window = stop_window_to_come(tick);
+    if (!window || window->first_lap <= tick.frame.lap_number) return false;
+    const auto reach = reach_with(fuel_laps(tick), tick);
+    return !reach || last_lap_with(tick, reach->laps) >= window->first_lap;
+}
+
 bool has_use_for_stop(const Tick& tick) {
-    return needs_mending(tick) || owes_stop(tick.frame.session) || wears_out_tyres(tick)
+    const bool is_due_anyway = owes_stop(tick.frame.session) || wears_out_tyres(tick);
+    return needs_mending(tick) || (is_due_anyway && !waits_for_stop_window(tick))
            || (needs_service(tick) && spares_later_stop(tick));
 }
 

@@ -13,6 +13,9 @@ struct PitAdvice {
 };
 [[nodiscard]] PitAdvice pit_advice(const Tick& tick);
 
+// The stop that he owes does not count yet, and his fuel lasts until it does: one now would be one more.
+[[nodiscard]] bool waits_for_stop_window(const Tick& tick);
+
 // He will have to stop, and not once more for having stopped now, or his tyres do not last: without that,
 // the cheapest stop only costs places. A penalty is none: behind a safety car nobody can serve it.
 [[nodiscard]] bool has_use_for_stop(const Tick& tick);

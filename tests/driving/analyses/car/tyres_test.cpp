@@ -69,6 +69,12 @@ TEST_F(Stint, on_tyres_whose_name_says_nothing) {
     frame.tyre_compound_name = "Street (ST)";
     analysis = {};
     EXPECT_EQ(at_lap(1, 0), Keys{});
+    frame.session.session_type = telemetry::session_type::race;
+    frame.session.pit_window_start_lap = 18;
+    frame.session.pit_window_end_lap = 30;
+    tick.laps_driven = 15;
+    EXPECT_EQ(at_lap(16, 5), Keys{}) << "the stop that he owes would not count yet";
+    tick.laps_driven = 18;
     EXPECT_EQ(at_lap(16, 5), Keys{"compound.pit_window_any"});
     EXPECT_EQ(text(), "Your tires are 15 laps old, good for about 5 more. A good time to stop.");
 }

@@ -36,6 +36,11 @@ struct StopOwed : InARace {
         last.next_stop = {.latest = lap};
         coaching_state.driving.set(last);
     }
+    void opens_on(std::int32_t lap) {
+        tick.laps_driven = static_cast<float>(frame.lap_number) - 0.5F;
+        frame.session.pit_window_start_lap = lap - 1;
+        frame.session.pit_window_end_lap = lap + 5;
+    }
     telemetry::OpponentData& car(std::int32_t position) {
         return *std::ranges::find(tick.standings.opponents, 100 + position, &telemetry::OpponentData::id);
     }
@@ -75,6 +80,7 @@ TEST_F(WhenToStop, not_when_it_makes_no_sense) {
         {"it was first seen in mid-race", [](StopOwed& race) { race.car(4).pit_stops.reset(); }},
         {"it has stopped", [](StopOwed& race) { race.car(4).pit_stops = 1; }},
         {"it rains", [](StopOwed& race) { race.frame.session.rain_intensity = 4; }},
+        {"it would not count yet", [](StopOwed& race) { race.opens_on(15); }},
     };
     for (const auto& [why, change] : cases) {
         StopOwed race;
@@ -110,6 +116,7 @@ TEST_F(WhenToStop, nobody_pushes_who_has_to_save_or_comes_in) {
          }},
         {"he saves fuel", [](StopOwed& race) { race.tick.saves_fuel = true; }},
         {"he has been told to save", [](StopOwed& race) { race.tick.asked_to_save = true; }},
+        {"neither stop would count yet", [](StopOwed& race) { race.opens_on(15); }},
         {"a penalty", [](StopOwed& race) { race.frame.penalty = telemetry::Penalty::to_serve; }},
         {"a safety car",
          [](StopOwed& race) { race.frame.session.safety_car_status = telemetry::safety_car::full; }},
@@ -268,6 +275,27 @@ TEST_F(BehindSafetyCar, what_to_do) {
         {"safetycar.deploy_pit_now", [](SafetyCarPeriod&) {}},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) { race.frame.session.missing_mandatory_pits = 0; }},
+        {"safetycar.deploy_stay_out", [](SafetyCarPeriod& race) { race.opens_on(15); }},
+        {"safetycar.deploy_pit_now", [](SafetyCarPeriod& race) { race.opens_on(14); }},
+        {"safetycar.deploy_stay_out",  // he gets new ones there
+         [](SafetyCarPeriod& race) {
+             race.wears_out_tyres();
+             race.frame.session.missing_mandatory_pits = 1;
+             race.opens_on(15);
+         }},
+        {"safetycar.deploy_pit_now",  // he has to come in before it opens
+         [](SafetyCarPeriod& race) {
+             race.has_fuel_for(4);
+             race.frame.session.missing_mandatory_pits = 1;
+             race.opens_on(20);
+         }},
+        {"safetycar.deploy_pit_now",  // he has to come in twice
+         [](SafetyCarPeriod& race) {
+             race.tick.laps_to_go = 50;
+             race.has_fuel_for(10);
+             race.frame.session.missing_mandatory_pits = 1;
+             race.opens_on(20);
+         }},
         {"safetycar.deploy_pit_now", [](SafetyCarPeriod& race) { race.wears_out_tyres(); }},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) { race.frame.session.pit_lane = telemetry::PitLaneRule::Closed; }},
