@@ -113,6 +113,9 @@ TEST_P(Overlays, show_what_the_game_can_tell) {
     if (const auto radar = bench.feed<ProximityRadarData>("proximity_radar")) {
         EXPECT_NEAR(radar->cars.at(0).right_m, 4, 1);
     }
+    if (GetParam().game != "forza") {  // its track has only a number yet
+        EXPECT_EQ(bench.feed<TimingTowerData>("timing_tower")->lap_length, 7004);
+    }
     // Some games tell only the driver's own place
     if (const auto standings = bench.feed<StandingsData>("standings");
         standings && standings->rows.size() > 1) {

@@ -81,6 +81,7 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
                                             const StoppedCars& stopped, const std::vector<Car>& retired) {
     if (now.field.cars.empty()) return std::nullopt;
     TimingTowerData tower{.track_name = now.frame.track,
+                          .lap_length = now.frame.circuit().known_length(),
                           .entries = {},
                           .roster = {},
                           .session_type = now.frame.session.session_type,

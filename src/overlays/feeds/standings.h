@@ -28,6 +28,7 @@ constexpr auto description(Of<TimingTowerEntry>) {
 
 struct TimingTowerData {
     std::string track_name;
+    std::optional<float> lap_length;  // m, of the layout that is driven
     std::vector<TimingTowerEntry> entries;
     std::optional<std::vector<TimingTowerEntry>> roster;  // all cars, when there are more than entries
     std::optional<std::uint8_t> session_type, session_phase;
@@ -35,8 +36,9 @@ struct TimingTowerData {
 };
 constexpr auto description(Of<TimingTowerData>) {
     using R = TimingTowerData;
-    return record("TimingTowerData", field<&R::track_name>(), field<&R::entries>(), field<&R::roster>(),
-                  field<&R::session_type>(), field<&R::session_phase>(), field<&R::session>());
+    return record("TimingTowerData", field<&R::track_name>(), field<&R::lap_length>(), field<&R::entries>(),
+                  field<&R::roster>(), field<&R::session_type>(), field<&R::session_phase>(),
+                  field<&R::session>());
 }
 
 struct StandingsRow {

@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "telemetry/frame/session_codes.h"
 #include "telemetry/shared/caution.h"
+#include "telemetry/shared/other_layout.h"
 #include "telemetry/shared/penalties.h"
 #include "telemetry/shared/share_of_tank.h"
 #include "telemetry/shared/tread.h"
@@ -123,6 +124,7 @@ void fill_names(TelemetryData& frame, Fields page) {
     const std::string variation = page[page::track_variation];
     if (const auto layout = trim(variation); !layout.empty())
         frame.track_layout = replace_all(layout, " ", "_");
+    frame.track_length = length_of_other_layout(frame, page[page::track_length]);
 }
 
 void fill_race(TelemetryData& frame, Fields page) {

@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "telemetry/iracing/session.h"
+#include "telemetry/shared/other_layout.h"
 #include "telemetry/shared/penalties.h"
 #include "telemetry/shared/tread.h"
 #include "telemetry/shared/units.h"
@@ -142,6 +143,7 @@ void fill_names(TelemetryData& frame, const SessionText& text, const Row& row) {
     if (text.weekend && text.weekend->track_config_name)
         if (const auto layout = trim(*text.weekend->track_config_name); !layout.empty())
             frame.track_layout = std::string(layout);
+    frame.track_length = length_of_other_layout(frame, text.track_length().value_or(0));
     if (const DriverEntry* driver = text.driver(row.whole("PlayerCarIdx"))) {
         frame.car = driver->car.value_or("Unknown");
         frame.vehicle_class = text.class_of(*driver).value_or(driver->short_car.value_or(""));

@@ -6,6 +6,7 @@
 #include "telemetry/raceroom/standings.h"
 #include "telemetry/shared/liveness.h"
 #include "telemetry/shared/now_and_then.h"
+#include "telemetry/shared/other_layout.h"
 #include "telemetry/shared/page.h"
 #include "telemetry/shared/watched_car.h"
 
@@ -165,6 +166,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     frame.car = memory_.names.car;
     frame.track = memory_.names.track;
     frame.track_layout = memory_.names.extra;
+    frame.track_length = length_of_other_layout(frame, page[page::layout_length]);
     frame.is_engine_running = is_engine_running(page);
     frame.signs.session = memory_.sessions;
     frame.opponents = standings(page, names_, memory_.cars);

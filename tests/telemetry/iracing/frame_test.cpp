@@ -27,6 +27,20 @@ struct IracingFrame : testing::Test {
     TelemetryData frame() { return car_frame(values.row(), nullptr, {}, memory); }
 };
 
+TEST_F(IracingFrame, knows_how_long_a_layout_is_that_goes_by_the_circuits_name) {
+    struct Case {
+        const char *layout, *told;
+        float metres;
+    };
+    for (const auto& [layout, told, metres] :
+         {Case{"300", "4.71 km", 4778}, Case{"200", "3.18 km", 3180}, Case{"200", "", 4778}}) {
+        const SessionText text{.weekend = {{.track_display_name = "Snetterton Circuit",
+                                            .track_config_name = layout,
+                                            .track_length = told}}};
+        EXPECT_EQ(car_frame(values.row(), &text, {}, memory).circuit().length_m, metres) << told;
+    }
+}
+
 TEST_F(IracingFrame, is_converted_exactly) {
     values.set("LFtempCL", 80.0F);
     values.set("LFtempCM", 85.0F);

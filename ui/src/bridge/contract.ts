@@ -2031,6 +2031,7 @@ export interface ThrottleChange {
 }
 export interface TimingTowerData {
   track_name: string;
+  lap_length: number | null;
   entries: TimingTowerEntry[];
   roster: TimingTowerEntry[] | null;
   session_type: number | null;

@@ -89,6 +89,18 @@ test("a frame follows the units, waits for the layout, fades and forgets", async
   expect(container.querySelector("main")!.style.opacity).toBe("0");
 });
 
+test("a short layout is not briefed with the facts of the whole circuit", async () => {
+  let to!: Parameters<Source["listen"]>[0];
+  const source = { listen: async (hear) => void (to = hear), texts: async (_) => texts, briefing: async (_) => samples.briefing } as Source;
+  const { container } = render(Frame, { key: "track_briefing", source });
+  to.look({ language: "de", layout_ready: true } as OverlayLook);
+  for (const [lap_length, isShown] of [[null, true], [6930, true], [4910, false], [7004, true]] as const) {
+    to.feeds({ timing_tower: { ...samples.timing_tower!, track_name: "Spa", lap_length } });
+    await settled();
+    expect(container.textContent!.includes("Stavelot"), `${lap_length}`).toBe(isShown);
+  }
+});
+
 test("a window hears whether its overlay draws anything", async () => {
   let to!: Parameters<Source["listen"]>[0];
   const told: boolean[] = [];

@@ -58,7 +58,7 @@ export const samplesIn = (find: (key: string) => string | undefined): Feeds => (
   stint: { stint_left_ms: 1_274_000, total_left_ms: null, tyre_age_laps: 11, laps: 11, is_last: false },
   endurance_timer: { elapsed: "00:41:10", remaining: "01:18:50", lap_number: 18, total_laps: null },
   standings: { rows: cars, on_best_laps: false },
-  timing_tower: { track_name: "", entries: cars, roster: null, session_type: 10, session_phase: 5, session: 1 },
+  timing_tower: { track_name: "", lap_length: null, entries: cars, roster: null, session_type: 10, session_phase: 5, session: 1 },
   corner_name: { number: 10, name: "Pouhon" },
   corner_approach: { number: 10, name: "Pouhon", distance_m: 220, apex_speed: 188, gear: 4 },
   brake_point_marker: { distance_m: 80, last_offset_m: -6 },
