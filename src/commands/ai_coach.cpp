@@ -82,7 +82,7 @@ Result<std::optional<TaggedVoiceCommand>> stop_voice_listening(VoiceRecognizer& 
     if (!heard->command) return std::nullopt;
     const TaggedVoiceCommand form = tagged(*heard->command);
     // "Tire pressures?", "Fuel and tires?": what the form would lose goes in the driver's words.
-    return untagged(form) == *heard->command
+    return heard->command->is_on_his_driving() || untagged(form) == *heard->command
                ? form
                : ai_coach::tagged({.kind = Kind::free_form, .words = heard->words});
 }

@@ -74,22 +74,45 @@ std::string without_part(const std::string& name, const Texts& texts) {
     return name;
 }
 
+// "Bus Stop 2" is also "bus stop two", and may be "the bus stop". Where the name is only the number, that is
+// understood without it.
+std::vector<std::string> names_of(const coaching::Segment& corner, const Texts& texts) {
+    const std::string number = normalize_for_matching(
+        texts.translate("corner.turn_n", {{"n", std::to_string(*corner.corner_number)}}));
+    std::string name = normalize_for_matching(corner.name);
+    if (name.starts_with(number)) name = trim(name.substr(number.size()));
+    if (name.empty()) return {};
+    std::vector<std::string> names{name};
+    const std::size_t last = std::min(name.rfind(' '), name.size());
+    if (const auto which = number_from<std::uint64_t>(name.substr(std::min(last + 1, name.size())))) {
+        name.resize(last);
+        for (const std::string& word : words_for_number(*which)) names.push_back(name + " " + word);
+        names.push_back(name);
+    }
+    names.push_back(without_part(name, texts));
+    return names;
+}
+
 }
 
 VoiceCommand with_number_of_corner(const VoiceCommand& question, std::span<const coaching::Segment> corners,
                                    const Texts& texts) {
-    if (question.kind != VoiceCommand::Kind::free_form) return question;
+    if (question.kind != VoiceCommand::Kind::free_form && !question.is_on_his_driving()) return question;
     const std::string asked = " " + normalize_for_matching(question.words) + " ";
+    std::string said;  // the longest: "les combes right" is not the left one
+    std::uint8_t number = 0;
     for (const coaching::Segment& corner : corners) {
         if (!corner.corner_number) continue;
-        const std::string name = normalize_for_matching(corner.name);
-        for (const std::string& called : {name, without_part(name, texts)}) {
-            const auto by_number = match_voice_command(
-                replace_all(asked, " " + called + " ", fmt::format(" turn {} ", *corner.corner_number)));
-            if (by_number.kind == VoiceCommand::Kind::corner) return by_number;
+        for (const std::string& name : names_of(corner, texts)) {
+            if (name.size() <= said.size() || asked.find(" " + name + " ") == asked.npos) continue;
+            said = name;
+            number = *corner.corner_number;
         }
     }
-    return question;
+    if (said.empty()) return question;
+    const auto by_number =
+        match_voice_command(replace_all(asked, " " + said + " ", fmt::format(" turn {} ", number)));
+    return by_number.kind == VoiceCommand::Kind::corner ? by_number : question;
 }
 
 std::string corner_answer(std::uint64_t number, const std::optional<SessionSummary::Corner>& passes,

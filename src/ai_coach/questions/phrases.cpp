@@ -365,9 +365,14 @@ Words with_plain_corners(const Words& said) {
     return plain;
 }
 
-// "How was turn 5?" In "Oil in turn 5?" the corner is only the place of something else, and an answer on how
-// he takes it would tell him that the road is clear.
-std::optional<std::uint64_t> corner_number(const Words& heard) {
+struct NamedCorner {
+    std::uint64_t number = 0;
+    // "How was turn 5?" In "Oil in turn 5?" the corner is only the place of something else, and an answer on
+    // how he takes it would tell him that the road is clear.
+    bool is_all_he_asks_for = false;
+};
+
+std::optional<NamedCorner> named_corner(const Words& heard) {
     constexpr std::uint64_t last_word = 20;  // "turn twenty one", "virage vingt et un"
     const Words said = with_plain_corners(heard);
     const auto is_beside_it = [](std::string_view word) {
@@ -380,10 +385,9 @@ std::optional<std::uint64_t> corner_number(const Words& heard) {
         const auto number = number_of(said[i]);
         if (!number) continue;
         const auto corner = said.begin() + static_cast<std::ptrdiff_t>(i) - 1;
-        const bool goes_on = number == last_word && std::any_of(corner + 2, said.end(), number_of);
-        const bool asks_for_it = !goes_on && std::all_of(said.begin(), corner, is_beside_it)
-                                 && std::all_of(corner + 2, said.end(), is_beside_it);
-        return asks_for_it ? number : std::nullopt;
+        if (number == last_word && std::any_of(corner + 2, said.end(), number_of)) return std::nullopt;
+        return NamedCorner{*number, std::all_of(said.begin(), corner, is_beside_it)
+                                        && std::all_of(corner + 2, said.end(), is_beside_it)};
     }
     return std::nullopt;
 }
@@ -443,6 +447,13 @@ std::string normalize_stem(std::string_view stem) {
     return normalize_for_matching(stem) + (stem.ends_with(' ') ? " " : "");
 }
 
+std::vector<std::string> words_for_number(std::uint64_t number) {
+    std::vector<std::string> found;
+    for (const Phrases& numbers : table().numbers)
+        if (number > 0 && number <= numbers.size()) found.push_back(numbers[number - 1]);
+    return found;
+}
+
 bool asks_for_advice(std::string_view text) {
     const std::string padded = " " + normalize_for_matching(text) + " ";
     return has_any(table().advice_stems, padded) || has_any(table().others_stems, padded);
@@ -464,6 +475,8 @@ VoiceCommand match_voice_command(std::string_view text) {
     // "Should I raise tc?" changes nothing.
     if (const auto step = aid_step(said); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};
+    const auto corner = named_corner(said);
+    const VoiceCommand on_corner{.kind = Kind::corner, .corner = corner.value_or(NamedCorner{}).number};
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
         if (const std::size_t end = end_of_remark(text)) {
             VoiceCommand question = match_voice_command(text.substr(end));
@@ -472,6 +485,10 @@ VoiceCommand match_voice_command(std::string_view text) {
                 return question;
         }
         const bool answers_with_figures = quick->kind == Kind::tires || quick->kind == Kind::fuel;
+        // "Why am I slow in turn 5?" is not answered with another corner.
+        const bool asks_for_faults = quick->kind == Kind::focus || quick->kind == Kind::why_slow;
+        if (corner && (asks_for_faults || corner->is_all_he_asks_for)) return on_corner;
+        if (quick->is_on_his_driving()) quick->words = text;
         if (answers_with_figures && asks_for(Kind::tires, padded)) {
             quick->and_tires = asks_for(Kind::fuel, padded);
             if (quick->and_tires) quick->kind = Kind::fuel;
@@ -483,7 +500,7 @@ VoiceCommand match_voice_command(std::string_view text) {
         const bool wants_others = quick->words == "pressures" && asks_for_pressures_to_set(text);
         if (!answers_with_figures || (!wants_others && !asks_for_advice(text))) return *quick;
     }
-    if (const auto number = corner_number(said)) return {.kind = Kind::corner, .corner = *number};
+    if (corner && (corner->is_all_he_asks_for || asks_for_one_of({Topic::focus}, text))) return on_corner;
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;
     return {.kind = Kind::free_form, .words = std::string(text)};
 }

@@ -26,6 +26,10 @@ struct VoiceCommand {
     AidStep step;
     bool and_tires = false;  // "Fuel and tires?"
 
+    // "Why am I slow?" Its words may go on "at La Source".
+    [[nodiscard]] bool is_on_his_driving() const {
+        return kind == Kind::status || kind == Kind::focus || kind == Kind::why_slow;
+    }
     [[nodiscard]] std::string question_text() const;
     [[nodiscard]] std::string log_label() const;  // never with the driver's words
     bool operator==(const VoiceCommand&) const = default;

@@ -213,15 +213,30 @@ TEST(SpokenAnswers, a_corner_is_judged_by_its_worst_phase) {
 }
 
 TEST(SpokenAnswers, a_corner_may_be_called_by_its_name) {
-    const std::vector<coaching::Segment> spa{{.name = "La Source", .corner_number = 1},
-                                             {.name = "Les Combes Left", .corner_number = 5},
-                                             {.name = "Les Combes Right", .corner_number = 6},
-                                             {.name = "Start"}};
+    const std::vector<coaching::Segment> corners{
+        {.name = "La Source", .corner_number = 1},          {.name = "Les Combes Left", .corner_number = 5},
+        {.name = "Les Combes Right", .corner_number = 6},   {.name = "Turn 9", .corner_number = 9},
+        {.name = "Turn 12, Stavelot", .corner_number = 12}, {.name = "Bus Stop 1", .corner_number = 16},
+        {.name = "Bus Stop 2", .corner_number = 17},        {.name = "Start"}};
     const std::pair<const char*, std::uint64_t> cases[] = {
-        {"how is les combes?", 5},  {"and les combes right?", 6}, {"¿cómo voy en la source?", 1},
-        {"crash at la source?", 0}, {"how is the start?", 0},     {"ça va la?", 0}};
+        {"how is les combes?", 5},
+        {"and les combes right?", 6},
+        {"¿cómo voy en la source?", 1},
+        {"crash at la source?", 0},
+        {"how is the start?", 0},
+        {"ça va la?", 0},
+        {"how is that turn?", 0},
+        {"how is stavelot?", 12},
+        {"how is the bus stop?", 16},
+        {"how is bus stop two?", 17},
+        // Not his worst corner is meant, nor the other one of that name.
+        {"why am i slow at la source?", 1},
+        {"why am i slow at les combes right?", 6},
+        {"where am i losing time at bus stop 2?", 17},
+        {"how am i doing at la source?", 1},
+        {"why am i slow?", 0}};
     for (const auto& [said, number] : cases)
-        EXPECT_EQ(with_number_of_corner(match_voice_command(said), spa, Texts(1)).corner, number) << said;
+        EXPECT_EQ(with_number_of_corner(match_voice_command(said), corners, Texts(1)).corner, number) << said;
 }
 
 TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {

@@ -227,14 +227,20 @@ TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
     for (const char* said :
          {"Crash in turn 5?", "Anything in turn 5?", "Turn 5, is there a yellow?", "Rain in turn 3?",
           "Unfall in Kurve 5?", "Steht einer in Kurve 5?", "Jaune au virage 5 ?", "Curva 5 libera?",
-          "¿Choque en curva 5?", "Batida na curva 5?", "टर्न 5 में एक्सीडेंट है क्या"})
+          "¿Choque en curva 5?", "Batida na curva 5?", "टर्न 5 में एक्सीडेंट है क्या", "Where? Turn 5?",
+          "Wer verliert in Kurve 5 Öl?"})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
     for (const char* said :
          {"What am I doing wrong in turn 5?", "Am I too early on the brakes in turn 5?",
           "Hilf mir in Kurve 5", "Je freine trop tard au virage 5 ?", "Consigli per la curva 5?",
           "¿Qué hago mal en la curva 5?", "Dica pra curva 5?", "टर्न 5 के बारे में बताओ", "टर्न पांच कैसा था?",
           "Was mache ich in Kurve fünf falsch?", "In curva cinque cosa sbaglio?", "How was T5?",
-          "Wie war Kurve Nummer 5?", "टर्न नंबर पांच कैसा था?"})
+          "Wie war Kurve Nummer 5?", "टर्न नंबर पांच कैसा था?",
+          // Not his worst corner is meant, wherever that is.
+          "Why am I slow in turn 5?", "How can I improve turn 5?", "Wo verliere ich in Kurve 5 Zeit?",
+          "Qu'est-ce que je fais de mal dans le virage 5 ?", "Dove perdo tempo in curva 5?",
+          "¿Cómo puedo mejorar la curva 5?", "O que estou fazendo de errado na curva 5?",
+          "टर्न 5 में मैं क्या गलत कर रहा हूँ?"})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).corner, 5) << said;
 }
 
