@@ -31,8 +31,10 @@ std::optional<CoachingMessage> tyre_line(const Tick& tick) {
     const telemetry::Wheels* temperatures = tick.frame.tyre_core_temp.if_told();
     if (!temperatures) return std::nullopt;
     for (std::size_t wheel = 0; wheel < temperatures->size(); ++wheel) {
-        const float difference = (*temperatures)[wheel] - mean_of_wheels(*temperatures);
-        if (std::fabs(difference) < far) continue;
+        const float own = (*temperatures)[wheel], difference = own - mean_of_wheels(*temperatures);
+        const auto is_alike = [&](float other) { return std::fabs(other - own) < far; };
+        // Two are alike where the front wheels are driven, or on an oval.
+        if (std::fabs(difference) < far || std::ranges::count_if(*temperatures, is_alike) > 1) continue;
         return risk_line(difference > 0 ? "risk.tire_hot" : "risk.tire_cold",
                          {{"wheel", wheel_phrase(tick.texts, wheel)},
                           {"deg", fmt::format("{:.0f}", std::trunc(std::fabs(difference)))}},

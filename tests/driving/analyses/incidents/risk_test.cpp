@@ -102,6 +102,8 @@ TEST_F(RaceRisk, a_tyre_unlike_the_others) {
         {{80, 82, 81, 100}, nullptr, nullptr},
         {{80, 82, 81, 102}, "risk.tire_hot", "15"},
         {{60, 82, 81, 82}, "risk.tire_cold", "16"},
+        {{94, 95, 62, 61}, nullptr, nullptr},  // front-wheel drive
+        {{118, 95, 62, 61}, "risk.tire_hot", "34"},
     };
     for (const auto& [temperatures, key, degrees] : cases) {
         analysis = {};
