@@ -70,7 +70,8 @@ std::string_view OvertakingAids::about_drs(const Tick& tick, Battle battle) {
     if (!is_within(tick.place.behind, threat_s)) defended_lap_.reset();
     if (!drs_line_.is_due(tick.now)) return {};
 
-    if (drs_ == Drs::idle && battle == Battle::defending && tick.place.behind->gap < in_reach_s)
+    // In the wet nobody may open it.
+    if (drs_ == Drs::idle && battle == Battle::defending && tick.place.behind->gap < in_reach_s && !tick.wet)
         return std::exchange(defended_lap_, frame.lap_number) != frame.lap_number ? "drs.defending" : "";
     std::string_view key;
     if (drs_ == Drs::approaching && battle == Battle::attacking && before == Drs::idle)

@@ -32,6 +32,9 @@ TEST_F(Aids, drs_is_called_once_for_each_zone) {
     tick.place = {.behind = Neighbour{2, 1.2F}};
     EXPECT_EQ(later(), Keys{});
     tick.place.behind->gap = 0.9F;
+    tick.wet = true;
+    EXPECT_EQ(later(), Keys{}) << "nobody may open it";
+    tick.wet = false;
     EXPECT_EQ(later(), Keys{"drs.defending"});
     EXPECT_EQ(later(), Keys{});
     ++frame.lap_number;
