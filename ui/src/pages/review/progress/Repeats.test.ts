@@ -26,3 +26,23 @@ test("what to do in a corner is not buried under the reports of every lap", asyn
   const topics = () => [...container.querySelectorAll("td.words")].map((cell) => cell.textContent);
   await expect.poll(() => topics().slice(0, 3)).toEqual(["Brake later · Pouhon", "Brake later · Rivage", "Lap times"]);
 });
+
+test.each([
+  ["This track", ["Less often", "Steady"]],
+  ["This car", ["", "Steady"]],
+])("what he has not heard for some sessions is not steady: %s", async (scope, expected) => {
+  const trend = (corner: string, tips: number[]) =>
+    ({
+      category: `loop_action:L1:${corner}`,
+      loop_cause: "loop.action.brake_later",
+      trend: "Stable",
+      per_session: tips.map((total_tips) => ({ total_tips, laps: 10 })), // the newest first, in which the coach was off
+    }) as never;
+  const trends = [trend("Pouhon", [0, 0, 0, 0, 5]), trend("Rivage", [0, 2, 2, 1, 0])];
+  play({ ...everything, get_coaching_tip_trends: trends, get_coaching_tip_trends_aggregate_for_car: trends });
+  await settings.start();
+  const { container, getByText } = render(Repeats, { combo: {} } as never);
+  getByText(scope).click();
+  const words = () => [...container.querySelectorAll("td:last-child")].map((cell) => cell.textContent.trim());
+  await expect.poll(words).toEqual(expected);
+});
