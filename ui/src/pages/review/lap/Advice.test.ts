@@ -1,7 +1,7 @@
 import { render } from "@testing-library/svelte";
 import { expect, test } from "vitest";
 
-import { everything } from "../../../../pictures/recordings";
+import { config, everything } from "../../../../pictures/recordings";
 import { report } from "../../../../pictures/review";
 import { play } from "../../../bridge/recorded";
 import { settings } from "../../../state/settings.svelte";
@@ -32,4 +32,13 @@ test.each([
   const { container } = render(Advice, { report: silent, lap: report.laps[3], piece: { ...piece, lostOnEntry: 0 } } as never);
   container.querySelector<HTMLElement>("[role=switch]")!.click();
   await expect.poll(() => container.textContent.trim()).toBe(answer);
+});
+
+test("while the coach is off, no switch promises that he talks", async () => {
+  play({ ...everything, get_config: { ...config, coaching: { ...config.coaching, enabled: false } } });
+  await settings.start();
+  const silent = { ...report, coaching_tips: [], mistakes: [] };
+  const { container } = render(Advice, { report: silent, lap: report.laps[3], piece: { ...piece, lostOnEntry: 0 } } as never);
+  expect(container.textContent).toContain("No advice here.");
+  expect(container.querySelector("[role=switch]")).toBeNull();
 });
