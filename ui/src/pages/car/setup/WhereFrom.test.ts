@@ -49,7 +49,9 @@ test.each([
 ])("in %s the setup for the race is promised or not", async (_, session_type, isPromised) => {
   play({ ...everything, get_garage_setup: "Corvex Dry 22C", get_telemetry: { session: { session_type } } as never });
   await settings.start();
-  const { container } = render(WhereFrom, { game: "acc" });
+  const { container, rerender } = render(WhereFrom, { game: "acc" });
   await expect.poll(() => container.textContent).toContain("Corvex Dry 22C");
   await expect.poll(() => container.textContent.includes("when you join the race")).toBe(isPromised);
+  await rerender({ game: "lmu" });
+  await expect.poll(() => container.textContent).not.toContain("Corvex Dry 22C");
 });
