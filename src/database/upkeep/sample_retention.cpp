@@ -37,11 +37,13 @@ Result<> delete_samples(Database& db, std::int64_t lap_id, SampleCleanupSummary&
     return own + others > 0 ? db.run("PRAGMA samples.wal_checkpoint(PASSIVE)") : Result<>();
 }
 
-// By their ids: a clock that was once wrong must not cost the driver his last evenings.
+// By their ids: a clock that was once wrong must not cost the driver his last evenings. Nor must the sessions
+// in which he finished no lap.
 Result<LapIds> laps_of_newest_sessions(Database& db, std::uint32_t sessions) {
-    return db.rows<std::int64_t>({"SELECT lap_id FROM laps WHERE session_id IN",
-                                  "(SELECT session_id FROM sessions ORDER BY session_id DESC LIMIT ?1)"},
-                                 sessions);
+    return db.rows<std::int64_t>(
+        {"SELECT lap_id FROM laps WHERE session_id IN",
+         "(SELECT DISTINCT session_id FROM laps WHERE lap_time > 0", "ORDER BY session_id DESC LIMIT ?1)"},
+        sessions);
 }
 
 // Oldest first.

@@ -58,7 +58,11 @@ TEST_F(SampleRetention, old_samples_go_but_bests_keep_theirs) {
 }
 
 TEST_F(SampleRetention, the_last_sessions_keep_theirs_after_long_holidays) {
-    for (int session = 0; session < 25; ++session) drive(40, 1);
+    for (int session = 0; session < 25; ++session) {
+        drive(40, 1);
+        ASSERT_TRUE(  // in this one he only sat in the garage
+            db.run("INSERT INTO sessions (track_name, car_name, started_at) VALUES ('spa', 'a', 1)"));
+    }
     ASSERT_TRUE(cleanup_old_samples(db, {.days = 30, .keep_sessions = 20}));
     const auto kept = laps_with_samples();
     EXPECT_EQ(kept.size(), 20U);
