@@ -459,9 +459,12 @@ bool asks_for_advice(std::string_view text) {
     return has_any(table().advice_stems, padded) || has_any(table().others_stems, padded);
 }
 
+// But "Noch mal, bitte?" and "Hey?" want an answer: courtesy alone is none.
 bool only_acknowledges(std::string_view text) {
-    const std::string said = without_phrases(text, {&table().acknowledgements, &table().beside_requests});
-    return trim(said).empty() && !trim(text).empty();
+    const std::string said = without_phrases(text, {}),
+                      rest = without_phrases(text, {&table().acknowledgements});
+    const bool does_it = rest != said || has_any(table().thanks, said);
+    return does_it && trim(without_phrases(rest, {&table().beside_requests})).empty();
 }
 
 bool asks_for_wear(std::string_view text) {

@@ -222,6 +222,14 @@ TEST(Phrases, of_a_polite_order_may_ask_for_it) {
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
 }
 
+TEST(Phrases, of_thanks_are_told_from_who_did_not_hear) {
+    for (const char* said :
+         {"Danke.", "OK, danke dir.", "Merci beaucoup !", "Vale, gracias", "Copy that, thanks."})
+        EXPECT_TRUE(only_acknowledges(clean_transcript(said))) << said;
+    for (const char* said : {"Noch mal, bitte?", "Bitte?", "Hey?", "Por favor?", ""})
+        EXPECT_FALSE(only_acknowledges(clean_transcript(said))) << said;
+}
+
 // "You take Turn 5 well" would send him into the wreck that he asks about.
 TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
     for (const char* said :
