@@ -6,6 +6,9 @@
 
 namespace driving {
 
+// What a car may be called in for, as `NextStop` has it
+inline constexpr std::string_view penalty_to_serve = "a penalty";
+
 // Whether the car has to come in, by when, and what for. `decide_stop` says it once a tick; whoever shows the
 // stop or is asked for it tells this one, and reckons nothing himself.
 struct NextStop {

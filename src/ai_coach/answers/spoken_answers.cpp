@@ -156,7 +156,10 @@ std::string refuelling_sentence(const Summary::Fuel& fuel, const Texts& texts) {
 std::string fuel_answer(const Summary::Fuel& fuel, const Texts& texts) {
     const std::string tank = tank_answer(fuel, texts), end = end_sentence(fuel, texts);
     if (end.empty()) return tank;
-    return fuel.laps < 1.0F && !fuel.litres ? end : sentences({tank, end, refuelling_sentence(fuel, texts)});
+    // "That's less than a lap" would only frighten him on the last one.
+    const bool lasts = fuel.laps && fuel.to_the_end == Summary::Fuel::ToTheEnd::lasts;
+    const bool is_all = fuel.laps < 1.0F && (lasts || !fuel.litres);
+    return is_all ? end : sentences({tank, end, refuelling_sentence(fuel, texts)});
 }
 
 enum class Asked : std::uint8_t { temperatures, pressures, wear };
@@ -166,11 +169,15 @@ Asked asked_of_tyres(const VoiceCommand& question) {
     return question.words == "wear" ? Asked::wear : Asked::temperatures;
 }
 
+// A game that tells nothing of them yet is not blamed.
+std::string missing_reading(const Summary::Tyres& tyres, const Texts& texts) {
+    const bool tells_others = tyres.temperatures || tyres.pressures || tyres.wear;
+    return texts.translate(tells_others ? "voice.not_told" : "voice.no_tire_data");
+}
+
 std::string wear_sentence(const Summary::Tyres& tyres, const Texts& texts) {
-    if (tyres.wear)
-        return texts.translate("voice.tire_wear", {{"wear", whole(std::ranges::max(*tyres.wear))}});
-    // A game that tells nothing of them yet is not blamed.
-    return texts.translate(tyres.temperatures || tyres.pressures ? "voice.not_told" : "voice.no_tire_data");
+    return tyres.wear ? texts.translate("voice.tire_wear", {{"wear", whole(std::ranges::max(*tyres.wear))}})
+                      : missing_reading(tyres, texts);
 }
 
 std::string tyre_answer(const Summary::Tyres& tyres, Asked asked, const Texts& texts) {
@@ -182,7 +189,7 @@ std::string tyre_answer(const Summary::Tyres& tyres, Asked asked, const Texts& t
              tyre_answer(tyres, Asked::pressures, texts)});
     if (asked == Asked::wear) return wear_sentence(tyres, texts);
     const auto& readings = wants_pressures ? tyres.pressures : tyres.temperatures;
-    if (!readings) return texts.translate("voice.no_tire_data");
+    if (!readings) return missing_reading(tyres, texts);
     const auto say = wants_pressures ? tenths : whole;
     const auto [fl, fr, rl, rr] = *readings;
     return texts.translate(wants_pressures ? "voice.tire_pressures" : "voice.tire_report",
@@ -267,7 +274,11 @@ std::optional<std::string> stop_answer(const Summary& session, const Texts& text
     switch (session.stop->kind) {
         case not_for_fuel: return no_stop_answer(session.fuel.value_or(Summary::Fuel{}), texts);
         case by_lap: return stop("voice.stop_by_lap");
-        case this_lap: return stop("radio.pit_call");
+        case this_lap: {  // who stops at his box has not served a drive-through
+            const bool only_serves =
+                session.stop->called_in_for == driving::penalty_to_serve && tyres == telemetry::Tyre::unknown;
+            return sentences({stop("radio.pit_call"), only_serves ? session.penalty : ""});
+        }
         case last_chance: return stop("pitwin.mandatory_last_lap");
         case opens_later: return texts.translate("voice.stop_opens", {{"lap", lap}});
         case lane_closed: return texts.translate("safetycar.why_closed");
@@ -337,15 +348,20 @@ std::optional<std::string> weather_answer(const Summary& session, const Texts& t
     return known(sentences({session.temperatures, session.rain == not_told ? "" : session.rain}));
 }
 
+// Nobody reckons how long 1312 minutes are.
+std::string time_to_go(std::int32_t minutes, const Texts& texts) {
+    constexpr std::int32_t told_in_hours = 120, step = 5;
+    if (minutes < told_in_hours) return texts.translate("voice.minutes_to_go", {{"minutes", minutes}});
+    const std::int32_t rounded = minutes / step * step;
+    return texts.translate("voice.hours_to_go", {{"hours", rounded / 60}, {"minutes", rounded % 60}});
+}
+
 std::optional<std::string> to_go_answer(const Summary::ToGo& to_go, const Texts& texts) {
-    const auto part = [&](const char* key, const char* name, std::optional<std::int32_t> count) {
-        return count ? texts.translate(key, {{name, *count}}) : std::string();
-    };
     if (to_go.is_over) return texts.translate("voice.is_over");
     if (to_go.is_untold) return texts.translate("voice.not_told");
     if (!to_go.laps && !to_go.minutes) return std::nullopt;
-    return sentences({part("voice.laps_to_go", "laps", to_go.laps),
-                      part("voice.minutes_to_go", "minutes", to_go.minutes)});
+    return sentences({to_go.laps ? texts.translate("voice.laps_to_go", {{"laps", *to_go.laps}}) : "",
+                      to_go.minutes ? time_to_go(*to_go.minutes, texts) : ""});
 }
 
 }

@@ -124,6 +124,7 @@ TEST(SpokenAnswers, fuel_and_tyres) {
                        .is_saving = true}),
               "10.0 for 3. fuel.keep_saving.");
     EXPECT_EQ(of_fuel({.laps = 0.4F, .to_the_end = ToTheEnd::is_tight}), "fuel.final_lap_tight");
+    EXPECT_EQ(of_fuel({.litres = 1.6F, .laps = 0.7F, .to_the_end = ToTheEnd::lasts}), "voice.fuel_lasts");
 
     const auto of_energy = [](const Summary::Fuel& tank) {
         return answer_on_topic({.kind = free_form, .words = "how much energy do i have left?"},
@@ -174,6 +175,8 @@ TEST(SpokenAnswers, how_long_it_still_takes) {
                                english);
     };
     EXPECT_EQ(answer({.laps = 25, .minutes = 45}), "25 laps to the flag. 45 minutes left.");
+    EXPECT_EQ(answer({.minutes = 1312}), "21 hours and 50 minutes left.");
+    EXPECT_EQ(answer({.minutes = 121}), "2 hours left.");
     EXPECT_EQ(answer({.laps = 1}), "This is the last lap.");
     EXPECT_EQ(answer({.is_over = true}), "It's over.");
     EXPECT_EQ(answer({}), std::nullopt);
@@ -311,6 +314,10 @@ TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {
     EXPECT_EQ(answer_on_topic({.kind = free_form, .words = "do i need to stop?"}, saving, english),
               "No stop needed if you save 0.7 liters a lap.");
     EXPECT_THAT(answer(Stop{this_lap}).value(), testing::HasSubstr("ox this lap"));
+    const Summary punished{.stop = Stop{.kind = this_lap, .called_in_for = driving::penalty_to_serve},
+                           .penalty = "Go through the pits without stopping."};
+    EXPECT_THAT(answer_on_topic({.kind = free_form, .words = "when do i pit?"}, punished, english).value(),
+                testing::HasSubstr("without stopping"));
 }
 
 TEST(SpokenAnswers, the_pressures_to_set_are_no_readings) {
@@ -350,7 +357,7 @@ TEST(SpokenAnswers, a_free_question_is_answered_by_its_topic) {
     const std::pair<const char*, std::optional<std::string>> cases[] = {
         {"how much gas have i got left?", "40.0 for 7"},
         {"are my rears overheating?", "80 81 82 83"},
-        {"what psi am i at?", "voice.no_tire_data"},
+        {"what psi am i at?", "voice.not_told"},
         {"how is my pace", "first 1:30.0."},
         {"what's my personal best here?", "first 1:30.0."},
         {"what's costing me time?", "first 1:30.0. Brake later."},

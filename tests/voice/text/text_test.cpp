@@ -60,18 +60,18 @@ TEST(OtherLanguages, numerals_agree_with_their_nouns) {
         {"Curva 1 va bene", "Curva uno va bene"}, {"1%", "uno per cento"}});
     expect_spoken("es", {
         {"1 vuelta", "una vuelta"}, {"21 vueltas", "veintiuna vueltas"}, {"31 vueltas", "treinta y una vueltas"},
-        {"1500 vueltas", "mil quinientas vueltas"}, {"21 metros", "veintiún metros"},
+        {"1500 vueltas", "mil quinientas vueltas"}, {"21 metros", "veintiún metros"}, {"21 horas", "veintiuna horas"},
         {"21 minutos", "veintiún minutos"}, {"1:05", "un minuto cinco"},
         {"1-2 vueltas", "una a dos vueltas"}, {"1 a 2 metros", "uno a dos metros"},
         {"250 km/h", "doscientos cincuenta kilómetros por hora"}});
     expect_spoken("pt", {
         {"1 volta", "uma volta"}, {"222 voltas", "duzentas e vinte e duas voltas"}, {"1s", "um segundo"},
-        {"16 km/h", "dezesseis quilômetros por hora"}, {"2 sessões", "duas sessões"},
+        {"16 km/h", "dezesseis quilômetros por hora"}, {"2 sessões", "duas sessões"}, {"2 horas", "duas horas"},
         {"Voltas restantes: 2.", "Voltas restantes: duas."}, {"Curva 3: 2 graus", "Curva três: dois graus"},
         {"27 PSI", "vinte e sete pê ésse í"}});
     expect_spoken("fr", {
         {"21 secondes", "vingt et une secondes"}, {"81 secondes", "quatre-vingt-une secondes"},
-        {"1 mètre", "un mètre"}, {"1 s", "une seconde"}, {"1.0 s", "un virgule zéro secondes"}});
+        {"21 heures", "vingt et une heures"}, {"1 mètre", "un mètre"}, {"1 s", "une seconde"}, {"1.0 s", "un virgule zéro secondes"}});
     expect_spoken("de", {
         {"1 Runde", "eine Runde"}, {"1 Grad", "ein Grad"}, {"1 Auto", "eins Auto"},
         {"1 bis 2 Runden.", "ein bis zwei Runden."}, {"5km", "fünf km"}, {"5 min", "fünf min"}, {"x5 m", "x fünf m"},

@@ -83,7 +83,7 @@ std::string penalty_call_key(const Tick& tick) {
 void call_in_for_penalty(const Tick& tick, FuelStopPlan& plan) {
     const bool takes_nothing =
         tick.frame.penalty != telemetry::Penalty::to_serve || plan.kind == FuelStopPlan::Kind::no_stop;
-    call_in(plan, tick, "a penalty");
+    call_in(plan, tick, penalty_to_serve);
     if (!takes_nothing) return;
     plan.litres_to_add = 0;
     plan.energy_to_set.reset();
