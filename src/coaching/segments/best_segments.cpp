@@ -46,9 +46,9 @@ bool is_overshoot(const MeasuredLap& lap, std::span<const BestSegment> best, std
     constexpr double much_later_m = 10;
     constexpr std::size_t segments_behind = 2;
     if (!best[segment].driven) return false;
-    const auto& onset = lap.segments[segment]->observation.brake_onset;
-    const auto& best_onset = best[segment].driven->observation.brake_onset;
-    if (!onset || !best_onset || onset->distance_m - best_onset->distance_m <= much_later_m) return false;
+    const auto onsets =
+        matched_brake_onsets(lap.segments[segment]->observation, best[segment].driven->observation);
+    if (!onsets || onsets->lap.distance_m - onsets->reference.distance_m <= much_later_m) return false;
     double lost_s = 0;
     for (std::size_t i = segment; i < best.size() && i <= segment + segments_behind; ++i) {
         if (!best[i].driven || !lap.is_sure_of(i)) break;
@@ -120,6 +120,19 @@ void segment_line_offsets(SegmentResult& result) {
         if (curvature && trace->is_curved_at(point->position, distance))
             result.to_outside[i] = -sign_of(*curvature) * double{*offset};
     }
+}
+
+void match_brake_onsets(SegmentResult& result) {
+    const auto onsets = matched_brake_onsets(result.lap->observation, result.reference->observation);
+    if (!onsets) return;
+    const auto put = [](std::shared_ptr<const DrivenSegment>& pass, const SegmentObservation::Event& onset) {
+        if (pass->observation.brake_onset->distance_m == onset.distance_m) return;
+        auto matched = std::make_shared<DrivenSegment>(*pass);
+        matched->observation.brake_onset = onset;
+        pass = std::move(matched);
+    };
+    put(result.lap, onsets->lap);
+    put(result.reference, onsets->reference);
 }
 
 }

@@ -73,5 +73,7 @@ struct SegmentResult {
     [[nodiscard]] double loss_s() const;
 };
 void segment_line_offsets(SegmentResult& result);
+// Both begin to brake where they did for the corner.
+void match_brake_onsets(SegmentResult& result);
 
 }

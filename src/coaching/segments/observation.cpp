@@ -78,11 +78,26 @@ void find_extremes(Points own, const Segment& segment, SegmentObservation& seen)
     if (!pedals_are_sound) seen.matched_min_throttle = seen.matched_max_brake = std::nullopt;
 }
 
+// A dab is let go again, and has less than half of the brake that follows.
+std::optional<Event> onset_behind_dab(Points own, const Segment& segment, const SegmentObservation& seen) {
+    constexpr double at_most = 0.5;
+    if (!seen.brake_onset || !seen.max_brake) return std::nullopt;
+    std::optional<double> back_on_throttle_m;
+    for (const TelemetryPoint& point : own) {
+        if (point.distance_m < seen.brake_onset->distance_m) continue;
+        if (point.brake >= at_most * seen.max_brake->value) break;
+        if (point.brake < released && point.throttle > accelerating) back_on_throttle_m = point.distance_m;
+    }
+    if (!back_on_throttle_m) return std::nullopt;
+    return first_rise(own, &TelemetryPoint::brake, braking, *back_on_throttle_m, segment.apex_m);
+}
+
 void find_events(Points own, const Segment& segment, SegmentObservation& seen) {
     const auto from_peak_or = [&](double otherwise) {
         return seen.max_brake ? seen.max_brake->distance_m : otherwise;
     };
     seen.brake_onset = first_rise(own, &TelemetryPoint::brake, braking, segment.start_m, segment.apex_m);
+    seen.onset_behind_dab = onset_behind_dab(own, segment, seen);
     seen.throttle_pickup = first_rise(own, &TelemetryPoint::throttle, accelerating,
                                       from_peak_or(segment.entry_m), segment.end_m);
     seen.turn_in =
@@ -190,6 +205,20 @@ SegmentObservation segment_window_build(Points samples, const Segment& segment, 
     seen.line_points = {line_point(own, segment.entry_m), line_point(own, segment.apex_m),
                         line_point(own, segment.end_m)};
     return seen;
+}
+
+std::optional<BrakeOnsets> matched_brake_onsets(const SegmentObservation& lap,
+                                                const SegmentObservation& reference) {
+    if (!lap.brake_onset || !reference.brake_onset) return std::nullopt;
+    if (lap.onset_behind_dab && reference.onset_behind_dab)
+        return BrakeOnsets{*lap.onset_behind_dab, *reference.onset_behind_dab};
+    // The same touch may be a dab on one lap and a little too much for that on the next.
+    const auto nearest_to = [](const Event& other, const SegmentObservation& pass) {
+        const auto off_m = [&](const Event& onset) { return std::fabs(onset.distance_m - other.distance_m); };
+        const Event second = pass.onset_behind_dab.value_or(*pass.brake_onset);
+        return off_m(second) < off_m(*pass.brake_onset) ? second : *pass.brake_onset;
+    };
+    return BrakeOnsets{nearest_to(*reference.brake_onset, lap), nearest_to(*lap.brake_onset, reference)};
 }
 
 std::vector<UpshiftPair> matched_upshifts(const SegmentObservation& lap,

@@ -25,7 +25,10 @@ struct SegmentObservation {
     };
 
     std::optional<Event> brake_onset, max_brake, brake_release;  // with the pedal
-    std::optional<Event> min_speed;                              // km/h
+    // Where he braked for the corner, when the onset was only a dab before it, for a kink say: he let it go
+    // again, and was back on the throttle
+    std::optional<Event> onset_behind_dab;
+    std::optional<Event> min_speed;  // km/h
     std::optional<Event> throttle_pickup;
     std::optional<Event> turn_in;                                  // g
     std::optional<Event> matched_min_throttle, matched_max_brake;  // of the whole segment
@@ -43,6 +46,13 @@ struct SegmentObservation {
 // Of the pass between these two moments; `samples` may hold whole laps around it.
 [[nodiscard]] SegmentObservation segment_window_build(Points samples, const Segment& segment, double start_s,
                                                       double end_s);
+
+struct BrakeOnsets {
+    SegmentObservation::Event lap, reference;
+};
+// Where both braked for the corner: one's dab before it says nothing of how late the other one brakes.
+[[nodiscard]] std::optional<BrakeOnsets> matched_brake_onsets(const SegmentObservation& lap,
+                                                              const SegmentObservation& reference);
 
 struct UpshiftPair {
     SegmentObservation::Upshift lap, reference;

@@ -173,6 +173,7 @@ std::optional<SegmentResult> SegmentTimer::compare(std::size_t segment,
                          .reference_lap = best ? std::optional(lap_id) : std::nullopt,
                          .reliable = best != nullptr};
     segment_line_offsets(result);
+    match_brake_onsets(result);
     return with_arrival(std::move(result));
 }
 

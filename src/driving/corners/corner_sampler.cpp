@@ -42,12 +42,18 @@ void CornerSampler::note_lowest_speed(const telemetry::TelemetryData& frame) {
     if (frame.gear > 0) gear_at_apex = static_cast<std::uint8_t>(std::min(frame.gear, 255));
 }
 
-// Where the brake went down last on the approach; behind the turn-in only when it had not before.
+// Where the brake went down last on the approach; behind the turn-in only when it had not before, or was just
+// dabbed there, for a kink say.
 void CornerSampler::note_brake(const telemetry::TelemetryData& frame, CornerPhase phase) {
     const bool was_braking = std::exchange(braking_, frame.brake > 0.2F);
-    const bool pressed = braking_ && !was_braking;
-    if (pressed && (phase == CornerPhase::approach || (phase == CornerPhase::entry && !brake_point)))
-        brake_point = frame.distance;
+    if (!braking_ || phase > CornerPhase::entry) return;
+    if (!was_braking) pressed_at_ = frame.distance;
+    const bool is_first = !was_braking && (phase == CornerPhase::approach || !brake_point);
+    if (is_first || (brake_point != pressed_at_ && frame.brake > 2 * hardest_)) {
+        brake_point = pressed_at_;
+        hardest_ = 0;
+    }
+    if (brake_point == pressed_at_) hardest_ = std::max(hardest_, frame.brake);
 }
 
 void CornerSampler::note_balance(const telemetry::TelemetryData& frame) {

@@ -47,6 +47,7 @@ private:
     void note_brake(const telemetry::TelemetryData& frame, CornerPhase phase);
     void note_balance(const telemetry::TelemetryData& frame);
     bool braking_ = false;
+    float pressed_at_ = 0, hardest_ = 0;  // the brake last, and from the brake point on
 };
 
 }

@@ -100,6 +100,21 @@ TEST(CauseRules, hold_a_pass_against_the_best_one_at_its_speed) {
     EXPECT_EQ(brakes_at(150, 0, {.brake_m = 170}), "brake_later");
 }
 
+TEST(CauseRules, take_no_dab_for_the_brake_point) {
+    const auto causes = [](const Way& way, const Way& best) {
+        return names_of(rule_causes(with_arrival(compared(way, best))));
+    };
+    constexpr Way dabs{.dab_m = 60}, harder{.dab_m = 60, .dab = 0.5F};
+    EXPECT_EQ(causes(dabs, {}), "") << "for a kink on the way to the corner";
+    EXPECT_EQ(causes({}, dabs), "");
+    EXPECT_EQ(causes(dabs, harder), "") << "both touch the brake there";
+    EXPECT_EQ(causes(harder, dabs), "");
+    EXPECT_EQ(causes({.brake_m = 120, .dab_m = 60}, {}), "brake_later") << "and brakes early";
+    EXPECT_EQ(causes({.brake_m = 120, .dab_m = 60}, dabs), "brake_later");
+    EXPECT_EQ(causes({.brake_m = 170, .dab_m = 60}, {}), "brake_earlier");
+    EXPECT_EQ(causes(harder, {}), "brake_later") << "that is half of his braking";
+}
+
 TEST(CauseRules, find_a_brake_or_a_lift_where_the_best_lap_had_none) {
     constexpr Way eased{.brake_m = 150, .release_m = 150, .between_pedals = 0.5F};
     const auto cure = [&](const Way& way, const Way& best) {

@@ -19,6 +19,8 @@ struct Way {
     double seconds = 10;
     float slower_kmh = 0;   // than he usually comes
     bool mirrored = false;  // a game with the other handedness
+    double dab_m = 1000;    // where he touches the brake for a moment
+    float dab = 0.3F;
 };
 
 // He comes with 230 km/h and loses 1 with each metre behind the usual brake point.
@@ -35,13 +37,16 @@ inline std::vector<TelemetryPoint> points_of(const Way& way) {
     std::vector<TelemetryPoint> points;
     for (double metres = 0; metres <= 440; ++metres) {
         const bool brakes = metres >= way.brake_m && metres < way.release_m;
+        const bool dabs = metres >= way.dab_m && metres < way.dab_m + 10;
         const bool is_open = metres < way.brake_m || metres >= way.throttle_m;
         const double angle = metres / radius_m, from_centre = radius_m - way.right_m;
         const double x = radius_m - from_centre * std::cos(angle);
         points.push_back({.time_s = metres / 400 * way.seconds,
                           .distance_m = metres,
                           .speed_kmh = speed_kmh(way, metres),
-                          .brake = brakes ? way.pedal : 0,
+                          .brake = brakes ? way.pedal
+                                   : dabs ? way.dab
+                                          : 0,
                           .throttle = is_open  ? 1
                                       : brakes ? 0
                                                : way.between_pedals,
@@ -64,6 +69,7 @@ inline std::shared_ptr<const DrivenSegment> driven(const Way& way) {
 inline SegmentResult compared(const Way& way, const Way& best = {}) {
     SegmentResult result{.segment = hairpin, .lap = driven(way), .reference = driven(best), .reliable = true};
     segment_line_offsets(result);
+    match_brake_onsets(result);
     return result;
 }
 

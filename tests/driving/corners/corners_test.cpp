@@ -37,6 +37,23 @@ TEST(CornerSampler, a_second_application_on_the_approach_moves_the_brake_point) 
     EXPECT_EQ(pass.brake_point, 260);
 }
 
+TEST(CornerSampler, a_dab_on_the_approach_is_no_brake_point) {
+    const auto brake_point = [](float dab) {
+        CornerSampler pass(corner(1, 300, 420));
+        for (float metres = 200; metres < 420; metres += 5) {
+            telemetry::TelemetryData frame{.distance = metres, .speed = 150};
+            frame.brake = metres == 240                  ? dab
+                          : metres == 310                ? 0.4F
+                          : metres > 310 && metres < 340 ? 0.8F
+                                                         : 0;
+            pass.add(frame);
+        }
+        return pass.brake_point;
+    };
+    EXPECT_EQ(brake_point(0.3F), 310);
+    EXPECT_EQ(brake_point(0.6F), 240);
+}
+
 TEST(CornerSampler, a_corner_that_ends_before_its_apex_was_not_driven) {
     CornerSampler pass(corner(1, 300, 420));
     const auto drive = [&](float from, float to) {
