@@ -76,6 +76,22 @@ void await_only(database::SetupPlan& plan, const std::function<bool(const SetupP
     plan.awaiting_export = awaiting.size();
 }
 
+// What was tried not long ago is held back for two weeks only: then the next file may have it again.
+void await_what_was_tried_long_ago(database::SetupPlan& plan, std::int64_t now) {
+    const auto is_held_back = [&](const SetupPlanChange& change) {
+        return change.weighed_at > now - two_weeks_s
+               || (change.held_back != kind_of(SkipReason::taken_back_by_lap_times).name
+                   && change.held_back != kind_of(SkipReason::between_two_clicks).name);
+    };
+    auto& changes = plan.changes;
+    const auto others = std::stable_partition(changes.begin(), changes.end(), is_held_back);
+    for (auto change = others; change != changes.end(); ++change) {
+        change->held_back.reset();
+        plan.awaiting.push_back(std::move(*change));
+    }
+    changes.erase(others, changes.end());
+}
+
 void hold_back_what_was_slower(database::SetupPlan& plan, database::Database& db, names::GameKind game,
                                bool wet) {
     if (plan.awaiting.empty()) return;
@@ -105,6 +121,7 @@ Result<std::vector<database::SetupPlan>> get_planned_changes(database::Database&
         const auto game = names::game_id_from_str(plan.game);
         if (!game || plan.mode != "export") continue;
         const Garage& garage = garage_or_none(*game);
+        await_what_was_tried_long_ago(plan, db.now());
         await_only(plan, [&](const SetupPlanChange& change) { return !is_left_to_driver(change, garage); });
         const auto newest =
             TRY(database::newest_setup_snapshot(db, plan.car_name, plan.track_name, plan.game));

@@ -28,7 +28,7 @@ struct PendingIssue {
     std::string car_model, track, game, type, area, category, description, recommendation;
     std::uint8_t confidence = 0;
     std::string action_json;
-    bool was_evaluated = false;
+    std::optional<std::int64_t> evaluated_at;
     std::optional<std::string> skip_reason;
     bool was_driven_since = false;  // in a later session, for long enough to show it again
     bool is_of_another_setup = false;
@@ -39,7 +39,7 @@ constexpr auto description(Of<PendingIssue>) {
     return record("PendingIssue", field<&R::car_model>(), field<&R::track>(), field<&R::game>(),
                   field<&R::type>(), field<&R::area>(), field<&R::category>(), field<&R::description>(),
                   field<&R::recommendation>(), field<&R::confidence>(), field<&R::action_json>(),
-                  field<&R::was_evaluated>(), field<&R::skip_reason>(), field<&R::was_driven_since>(),
+                  field<&R::evaluated_at>(), field<&R::skip_reason>(), field<&R::was_driven_since>(),
                   field<&R::is_of_another_setup>(), field<&R::is_left_to_driver>());
 }
 
@@ -49,6 +49,7 @@ SetupPlanChange change_of(const PendingIssue& issue, const StoredAction& action)
                            action.amount,    issue.description, issue.recommendation,
                            issue.confidence, issue.category,    issue.skip_reason};
     change.is_against_slides = kind && kind->about == SetupIssueKindRow::About::slides;
+    change.weighed_at = issue.evaluated_at.value_or(0);
     return change;
 }
 
@@ -65,7 +66,7 @@ struct Draft {
         auto action = from_json<StoredAction>(issue.action_json);
         if (!action || (gets_a_file && issue.is_of_another_setup && !holds_for_any(action->parameter)))
             return;
-        if (gets_a_file && !issue.was_evaluated) {
+        if (gets_a_file && !issue.evaluated_at) {
             if (!std::ranges::count(awaiting, action->parameter, &SetupPlanChange::parameter))
                 awaiting.push_back(change_of(issue, *action));
         } else if (kinds.emplace(issue.type, issue.area).second
@@ -116,7 +117,7 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
         SELECT)sql",
          model_of_session, R"sql(AS model, s.track_name, COALESCE(s.game, ''), i.issue_type,
             i.affected_area, i.category, i.description, i.recommendation, MAX(0, MIN(i.confidence, 255)),
-            i.action_json, i.evaluated_at IS NOT NULL, i.last_skip_reason,
+            i.action_json, i.evaluated_at, i.last_skip_reason,
             IFNULL(driven.last_at > s.started_at, 0), i.source = 'telemetry' AND i.session_id IN)sql",
          sessions_on_another_setup, R"sql(, i.unachievable_at IS NOT NULL
         FROM setup_issues i JOIN sessions s USING (session_id)

@@ -18,7 +18,9 @@ struct SetupPlanChange {
     std::optional<float> before = {}, after = {};
     std::string unit = {};  // as in `display_unit` of an applied change
     std::uint8_t decimals = 0;
-    bool is_against_slides = false;  // not told to the pages
+    // Not told to the pages
+    bool is_against_slides = false;
+    std::int64_t weighed_at = 0;  // by that export
 };
 constexpr auto description(Of<SetupPlanChange>) {
     using R = SetupPlanChange;

@@ -730,6 +730,18 @@ TEST_F(Orders, a_file_that_was_slower_is_given_up_with_its_rows) {
     EXPECT_EQ(plan.changes[0].held_back, "taken_back_by_lap_times");
 }
 
+TEST_F(Orders, what_was_held_back_for_a_while_is_planned_again_after_a_long_pause) {
+    ASSERT_TRUE(run(session_change));
+    file_row(increase(RearArb), "rear_arb_too_soft");
+    ASSERT_TRUE(db.run("UPDATE setup_issues SET evaluated_at = ?1, last_skip_reason = 'between_two_clicks'",
+                       db.now()));
+    const auto plan = [&] { return get_planned_changes(db, Texts(1), 12, true).value().at(0); };
+    EXPECT_EQ(plan().changes.at(0).held_back, "between_two_clicks");
+    clock.advance(std::chrono::days(15));
+    EXPECT_THAT(plan().changes, testing::IsEmpty());
+    EXPECT_EQ(plan().awaiting.at(0).held_back, std::nullopt);
+}
+
 TEST_F(Orders, small_steps_are_given_up_once_they_have_added_up) {
     const auto drive_a_session = [&](double seconds) {
         const std::int32_t bar = acc_file(run(weather_change)).advanced_setup.mechanical_balance.arb_front;
