@@ -2,6 +2,8 @@
 #include "commands/reading.h"
 #include "database/setups/advice.h"
 #include "settings/settings_store.h"
+#include "setups/baselines/baseline_lookup.h"
+#include "setups/baselines/baseline_store.h"
 #include "setups/exporter/exporter.h"
 #include "setups/history/evolution.h"
 #include "setups/planned_changes.h"
@@ -69,14 +71,17 @@ void add_setups(Commands& commands) {
                          return std::nullopt;  // he may delete it
                      return file->stem().string();
                  });
-    commands.add<InGarage>(In::order, "lacks_base_setup",
-                           [](const InGarage& asked, const setups::GarageSetup& in_garage) {
-                               const auto seat = in_garage.has_no_baseline_for.get();
-                               if (!*seat || names::game((*seat)->game).id != asked.game) return false;
-                               const names::CarName car = (*seat)->stored_car();
-                               return car.key() == names::CarName{asked.car.value_or(car.text)}.key()
-                                      && (*seat)->track_key == asked.track.value_or((*seat)->track_key);
-                           });
+    commands.add<InGarage>(
+        In::pool, "lacks_base_setup",
+        [](const InGarage& asked, const setups::GarageSetup& in_garage, setups::BaselineStore& baselines) {
+            const auto game = names::game_id_from_str(asked.game.value_or(""));
+            if (game && is_without_baseline(baselines, *game, asked.car, asked.track)) return true;
+            const auto seat = in_garage.has_no_baseline_for.get();
+            if (!*seat || names::game((*seat)->game).id != asked.game) return false;
+            const names::CarName car = (*seat)->stored_car();
+            return car.key() == names::CarName{asked.car.value_or(car.text)}.key()
+                   && (*seat)->track_key == asked.track.value_or((*seat)->track_key);
+        });
     commands.add(In::order, "has_fixed_setup", [](const telemetry::GameConnection& connection) {
         const auto last = connection.last_frame.get();
         return last->frame && last->frame->session.fixed_setup;

@@ -7,6 +7,8 @@
 // own files.
 namespace setups {
 
+class BaselineStore;
+
 struct BaselineQuestion {
     const Baselines& baselines;
     const KnownCar& car;
@@ -23,5 +25,11 @@ struct FoundBaseline {
 
 // As it stands in the table.
 [[nodiscard]] std::optional<FoundBaseline> look_up_baseline(const BaselineQuestion& question);
+
+// Whether it is known before he joins that no setup will come. Without a car or track: for none of the
+// game's. Not for the loop.
+[[nodiscard]] bool is_without_baseline(BaselineStore& store, names::GameKind game,
+                                       const std::optional<std::string>& car,
+                                       const std::optional<std::string>& track);
 
 }

@@ -100,6 +100,7 @@ constinit const Garage garage{
     .read_baselines = [](std::string_view json,
                          Baselines& into) { return read_baseline_table<AcEvoSetup>(into.ac_evo, json); },
     .start_from_baseline = start_from_baseline,
+    .may_lack_baseline = true,
     .bias_in_file = [](const ManagedSetup& setup, VariantKey variant,
                        const LmuCar&) { return std::optional(setup.values_in(variant).brake_bias); },
     .display = display,

@@ -62,6 +62,7 @@ struct Garage {
     // Of assets/setups/<game>_baselines.json. Null: it has none, and a setup starts from the driver's file.
     Result<> (*read_baselines)(std::string_view json, Baselines& into) = nullptr;
     bool (*start_from_baseline)(const BaselineQuestion& asked, FoundBaseline& found);  // false: there is none
+    bool may_lack_baseline = false;  // not every car has one, and a setup starts from nothing else
     // In percent, once the file is loaded. Null, none: it does not carry it.
     std::optional<float> (*bias_in_file)(const ManagedSetup& setup, VariantKey variant,
                                          const LmuCar& lmu) = nullptr;

@@ -94,6 +94,7 @@ constinit const Garage garage{
             return read_baseline_table<RaceRoomBaselineSetup>(into.raceroom, json);
         },
     .start_from_baseline = start_from_baseline,
+    .may_lack_baseline = true,
     .move_window =
         [](PressureTargets& targets, std::string_view, const LmuCar&) {
             targets.min_cold_psi = 20;

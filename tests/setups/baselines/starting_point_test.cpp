@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "setups/baselines/baseline_setup.h"
+#include "setups/baselines/baseline_store.h"
 #include "setups/baselines/name_match.h"
 #include "setups/formats/ac_file.h"
 #include "setups/pipeline/apply_action.h"
@@ -7,6 +8,7 @@
 #include "setups/pipeline/pressures.h"
 #include "setups/pipeline/seeding.h"
 #include "setups/samples.h"
+#include "setups/seat.h"
 #include "setups/value_display.h"
 #include "telemetry/frame/telemetry_data.h"
 
@@ -173,6 +175,33 @@ TEST(BaselineSetup, a_borrowed_one_fits_the_weather) {
             return baseline_setup_for({baselines, known, track, wet}, {}).value().values.tc;
         };
         EXPECT_GT(tc(true), tc(false)) << car << " on " << track;
+    }
+}
+
+TEST(Baseline, that_a_car_has_none_is_known_before_it_is_driven) {
+    struct Case {
+        GameKind game;
+        std::optional<std::string> car, track;  // as the pages have them
+        bool has_none;
+    };
+    BaselineStore store;
+    for (const auto& [game, car, track, has_none] :
+         {Case{GameKind::ACEvo, {}, {}, true}, Case{GameKind::ACEvo, "ks_bmw_m4_gt3", "spa", true},
+          Case{GameKind::RaceRoom, {}, {}, false}, Case{GameKind::RaceRoom, "BMW M4 GT3", "spa", false},
+          Case{GameKind::RaceRoom, "Porsche 911 GT3 R", "nurburgring", false},
+          Case{GameKind::RaceRoom, "Formula RaceRoom 90 V8", "spa", true},
+          // These may start from the driver's own files
+          Case{GameKind::AC, "a_new_mod", "spa", false}, Case{GameKind::LMU, "A New Car", "spa", false}})
+        EXPECT_EQ(is_without_baseline(store, game, car, track), has_none)
+            << names::game(game).id << ": " << car.value_or("any car");
+    for (const char* driven :
+         {"Spa-Francorchamps", "Nürburgring", "Nordschleife", "Brands Hatch Grand Prix", "Bathurst Circuit",
+          "Hockenheimring", "Silverstone Circuit", "Red Bull Ring Spielberg", "EuroSpeedway Lausitz",
+          "Circuit Zandvoort", "Monza Circuit", "Zolder"}) {
+        const Seat seat = seat_of(GameKind::RaceRoom, "BMW M4 GT3", driven);
+        EXPECT_EQ(is_without_baseline(store, seat.game, seat.car, seat.track_key),
+                  is_without_baseline(store, seat.game, seat.car, seat.track))
+            << driven;
     }
 }
 
