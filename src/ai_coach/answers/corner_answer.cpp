@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace ai_coach {
 namespace {
@@ -86,7 +87,7 @@ std::vector<std::string> names_of(const coaching::Segment& corner, const Texts& 
     const std::size_t last = std::min(name.rfind(' '), name.size());
     if (const auto which = number_from<std::uint64_t>(name.substr(std::min(last + 1, name.size())))) {
         name.resize(last);
-        for (const std::string& word : words_for_number(*which)) names.push_back(name + " " + word);
+        std::ranges::move(spoken_with_number(name, *which), std::back_inserter(names));
         names.push_back(name);
     }
     names.push_back(without_part(name, texts));

@@ -83,6 +83,7 @@ struct Table {
     Phrases advice_stems;  // "how do I get", "why", "which tires"; "ça tire" is French and means none
     Phrases others_stems;  // "does the leader"
     std::vector<Phrases> numbers;  // in each language from one on
+    Phrases second;                // before a name that two corners share
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
     // "I've got more tc now", "It's better with less tc": no orders. But "Let's try with less tc" is one.
@@ -102,12 +103,13 @@ constexpr auto description(Of<Table>) {
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(), field<&T::openings>(),
                   field<&T::corner_words>(), field<&T::numbering>(), field<&T::beside_corners>(),
                   field<&T::pressure_stems>(), field<&T::wear_stems>(), field<&T::advice_stems>(),
-                  field<&T::others_stems>(), field<&T::numbers>(), field<&T::negations>(),
-                  field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(),
-                  field<&T::wishes>(), field<&T::between_aid_and_step>(), field<&T::negations_behind>(),
-                  field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::requests>(),
-                  field<&T::beside_requests>(), field<&T::thanks>(), field<&T::acknowledgements>(),
-                  field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::others_stems>(), field<&T::numbers>(), field<&T::second>(),
+                  field<&T::negations>(), field<&T::before_orders>(), field<&T::owning>(),
+                  field<&T::with_words>(), field<&T::wishes>(), field<&T::between_aid_and_step>(),
+                  field<&T::negations_behind>(), field<&T::verbs_behind>(), field<&T::taking_back>(),
+                  field<&T::requests>(), field<&T::beside_requests>(), field<&T::thanks>(),
+                  field<&T::acknowledgements>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways, of borrowed words also the vowels: "लैप" and "लेप".
@@ -128,7 +130,7 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
                                &found.others_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
-        for (Phrases* phrases : {&found.numbering, &found.beside_corners, &found.requests,
+        for (Phrases* phrases : {&found.numbering, &found.second, &found.beside_corners, &found.requests,
                                  &found.beside_requests, &found.acknowledgements})
             std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
         for (Phrases* phrases : {&found.corner_words, &found.between_aid_and_step, &found.taking_back})
@@ -447,10 +449,12 @@ std::string normalize_stem(std::string_view stem) {
     return normalize_for_matching(stem) + (stem.ends_with(' ') ? " " : "");
 }
 
-std::vector<std::string> words_for_number(std::uint64_t number) {
+std::vector<std::string> spoken_with_number(const std::string& name, std::uint64_t number) {
     std::vector<std::string> found;
     for (const Phrases& numbers : table().numbers)
-        if (number > 0 && number <= numbers.size()) found.push_back(numbers[number - 1]);
+        if (number > 0 && number <= numbers.size()) found.push_back(name + " " + numbers[number - 1]);
+    if (number == 2)
+        for (const std::string& second : table().second) found.push_back(second + " " + name);
     return found;
 }
 

@@ -24,7 +24,7 @@ namespace ai_coach {
 [[nodiscard]] std::string normalize_for_matching(std::string_view text);
 // The same for the beginning of a word: a blank behind it, which ends the word, stays.
 [[nodiscard]] std::string normalize_stem(std::string_view stem);
-// 2: "two", "zwei", "dos" and so on, in the form for matching
-[[nodiscard]] std::vector<std::string> words_for_number(std::uint64_t number);
+// What "lesmo 2" is called, too: "lesmo two", "second lesmo", in each language and in the form for matching
+[[nodiscard]] std::vector<std::string> spoken_with_number(const std::string& name, std::uint64_t number);
 
 }

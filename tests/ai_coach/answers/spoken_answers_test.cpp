@@ -236,6 +236,7 @@ TEST(SpokenAnswers, a_corner_may_be_called_by_its_name) {
         {"why am i slow at la source?", 1},
         {"why am i slow at les combes right?", 6},
         {"where am i losing time at bus stop 2?", 17},
+        {"warum bin ich in der zweiten bus stop langsam?", 17},
         {"how am i doing at la source?", 1},
         {"why am i slow?", 0}};
     for (const auto& [said, number] : cases)
