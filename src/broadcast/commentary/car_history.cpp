@@ -1,6 +1,7 @@
 #include "broadcast/commentary/car_history.h"
 
 #include "broadcast/commentary/names.h"
+#include "overlays/feeds/field.h"
 
 #include <algorithm>
 
