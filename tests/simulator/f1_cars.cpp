@@ -185,7 +185,8 @@ void write_f1_telemetry(F1Packet& packet, std::size_t index, const CarState& car
     entry.set(c::steering, as_float(car.wheel_angle / 180));
     entry.set(c::gear, static_cast<std::int8_t>(car.gear));
     entry.set(c::rpm, static_cast<std::uint16_t>(car.rpm));
-    entry.set(f1_only::telemetry_entry::rev_lights, byte(static_cast<int>(car.rpm / 130)));
+    const double lit = std::clamp((car.rpm / shift_rpm - 0.8) / 0.2, 0.0, 1.0);
+    entry.set(c::shift_lights, byte(static_cast<int>(100 * lit)));
     entry.set(c::brake_temp, wheels<std::uint16_t>(car.brake_temp));
     entry.set(c::tyre_surface_temp, wheels<std::uint8_t>(car.tyre_temp));
     entry.set(c::tyre_core_temp, wheels<std::uint8_t>(car.tyre_temp));

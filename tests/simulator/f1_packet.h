@@ -30,9 +30,6 @@ inline constexpr Byte cars{29};  // how many drive: before the entries of partic
 namespace participant {
 inline constexpr Byte is_computer{0};
 }
-namespace telemetry_entry {
-inline constexpr Byte rev_lights{19};  // %
-}
 namespace status {
 inline constexpr Byte fuel_mix{2}, gears{21};
 inline constexpr Field<std::uint16_t> idle_rpm{19};

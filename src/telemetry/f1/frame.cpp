@@ -19,6 +19,13 @@ Wheels in_order(const std::array<T, 4>& wheels) {
     return {number(2), number(3), number(0), number(1)};
 }
 
+// The engine's greatest speed lies far above the one at which all of the game's lights are on. They come on
+// one after the other over the last fifth of the way there; before that, nothing is known.
+float shift_rpm(const Entry& car) {
+    const int lit = std::min<int>(car[car_telemetry::shift_lights], 100);
+    return lit > 0 ? car[car_telemetry::rpm] / (1 - static_cast<float>(100 - lit) / 500) : 0;
+}
+
 void fill_controls(TelemetryData& frame, const Entry& car) {
     namespace c = car_telemetry;
     constexpr float steering_lock = 180;  // degrees to either side
@@ -30,6 +37,7 @@ void fill_controls(TelemetryData& frame, const Entry& car) {
     frame.steer_angle = car[c::steering] * steering_lock;
     frame.gear = car[c::gear];  // NOLINT(bugprone-signed-char-misuse): -1 is reverse
     frame.rpms = car[c::rpm];
+    frame.shift_rpm = shift_rpm(car);
     frame.is_engine_running = car[c::rpm] > idle;
     frame.drs_active = car[c::drs_open] == 1;
     frame.brake_temp = in_order(car[c::brake_temp]);

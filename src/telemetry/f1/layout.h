@@ -153,6 +153,7 @@ inline constexpr Field<std::uint8_t> clutch{14};  // %
 inline constexpr Field<std::int8_t> gear{15};
 inline constexpr Field<std::uint16_t> rpm{16};
 inline constexpr Field<std::uint8_t> drs_open{18};
+inline constexpr Field<std::uint8_t> shift_lights{19};                // %
 inline constexpr Field<std::array<std::uint16_t, 4>> brake_temp{22};  // °C
 inline constexpr Field<std::array<std::uint8_t, 4>> tyre_surface_temp{30}, tyre_core_temp{34};
 inline constexpr Field<std::uint16_t> engine_temp{38};            // the first two formats

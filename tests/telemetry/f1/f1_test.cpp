@@ -77,6 +77,24 @@ TEST_F(F1Frame, is_converted_exactly) {
     EXPECT_EQ(read.game_session_status, GameSessionStatus::MenuOrInactive);
 }
 
+// Real cars: two of F1 24, whose engines are said to turn at 13,999, then those of F1 25 (13,099)
+TEST_F(F1Frame, says_when_to_shift_as_the_games_own_lights_do) {
+    struct Car {
+        std::uint16_t rpm;
+        std::uint8_t lit;
+        float shift_rpm;
+    };
+    for (const auto& [rpm, lit, shift_rpm] : {Car{9'094, 0, 0}, Car{10'864, 45, 12'200}, Car{8'474, 0, 0},
+                                              Car{10'077, 12, 12'234}, Car{11'521, 71, 12'234}}) {
+        telemetry.fields.set(Field<std::uint16_t>{29 + 16}, rpm);
+        telemetry.fields.set(Byte{29 + 19}, lit);
+        EXPECT_NEAR(frame().shift_rpm, shift_rpm, 10);
+    }
+    telemetry.fields.set(Field<std::uint16_t>{29 + 16}, 12'234);
+    telemetry.fields.set(Byte{29 + 19}, 100);
+    EXPECT_EQ(frame().shift_rpm, frame().rpms) << "all are on";
+}
+
 TEST_F(F1Frame, knows_the_sessions_tracks_and_teams) {
     using namespace session_type;
     for (const auto& [code, type] : {std::pair{4, practice},
