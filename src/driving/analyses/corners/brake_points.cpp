@@ -36,8 +36,10 @@ void BrakePoints::observe(const Tick& tick) {
     if (!point) return;
     const auto& reference = tick.references.brake_points;
     const BrakePointRow* best = nearest(reference.points, point->distance, 50);
+    // Who comes slower, as on an out lap, has to brake later: that is no fault.
+    const bool is_as_fast = best && point->speed >= 0.95F * best->speed;
     last_offset_m_ =
-        best ? std::optional(metres_later(*point, *best, reference.polling_rate_hz)) : std::nullopt;
+        is_as_fast ? std::optional(metres_later(*point, *best, reference.polling_rate_hz)) : std::nullopt;
 }
 
 void BrakePoints::publish(const Tick&, DrivingSnapshot& snapshot) const {

@@ -11,8 +11,8 @@ TEST(BrakePoints, are_held_against_the_nearest_one_of_the_best_lap) {
     TickMaker maker;
     BrakePoints points;
     maker.references.brake_points.points = {{800, 200, 0.5F}};
-    const auto press = [&](float distance) {
-        maker.brake.pressed = {distance, 200, 0.5F};
+    const auto press = [&](float distance, float speed = 200) {
+        maker.brake.pressed = {distance, speed, 0.5F};
         maker.ask(points);
         DrivingSnapshot snapshot;
         points.publish(maker.tick, snapshot);
@@ -21,6 +21,7 @@ TEST(BrakePoints, are_held_against_the_nearest_one_of_the_best_lap) {
     EXPECT_EQ(press(812), 12);
     EXPECT_EQ(press(788), -12);
     EXPECT_EQ(press(851), std::nullopt) << "another corner";
+    EXPECT_EQ(press(812, 180), std::nullopt) << "on an out lap";
 }
 
 TEST(BrakePedal, notes_braking_in_earnest) {
