@@ -22,7 +22,7 @@ constexpr std::array<Overlay, settings::overlay_rows.size()> table{{
     {"gforce_meter", "G-Force", driver, {"gforce_meter"}},
     {"corner_score", "Corner Score", driver, {"corner_score"}},
     {"input_trace", "Input Trace", driver, {"input_trace"}},
-    {"wheel_slip", "Wheel Slip", driver, {"wheel_slip"}, &Can::wheel_slip},
+    {"wheel_slip", "Wheel Slip", driver, {"wheel_slip", "slip_limit"}, &Can::wheel_slip},
     {"speedometer", "Speedometer", driver, {"speedometer"}},
     {"speedometer_pro", "Speedometer Pro", driver, {"speedometer"}},
     {"sector_comparison", "Sectors", driver, {"sector_comparison"}, &Can::sectors},

@@ -104,6 +104,7 @@ constexpr std::array table{
     feed<at_the_wheel<speedometer>>("speedometer"),
     feed<at_the_wheel<gforce_meter>>("gforce_meter"),
     feed<at_the_wheel<overlay_wheel_slip>>("wheel_slip"),
+    feed<slip_limit>("slip_limit"),
     slow(feed<damage_indicator>("damage_indicator")),
     slow(feed<setup_engineer>("setup_engineer")),
     feed<at_the_wheel<input_trace>>("input_trace", input_trace_update.name),

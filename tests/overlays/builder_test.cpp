@@ -38,9 +38,9 @@ TEST_F(Feeds, a_window_gets_only_its_own_at_their_pace) {
     visible.set({find_overlay("wheel_slip"), find_overlay("proximity_radar"), find_overlay("fuel")});
     frame.wheel_slip = telemetry::Wheels{};
     run(2);
-    std::vector<std::string> all{
-        R"(wheel_slip overlay-data-update {"wheel_slip":)" + to_json(telemetry::Wheels{}) + "}",
-        "proximity_radar proximity-radar-update null"};
+    std::vector<std::string> all{R"(wheel_slip overlay-data-update {"wheel_slip":)"
+                                     + to_json(telemetry::Wheels{}) + R"(,"slip_limit":1.0})",
+                                 "proximity_radar proximity-radar-update null"};
     EXPECT_EQ(sent, all);
     run(6);
     all.emplace_back(R"(fuel overlay-data-update {"fuel":null})");
@@ -124,6 +124,20 @@ TEST_F(Feeds, slip_is_none_at_walking_pace_and_goes_where_the_game_does_not_tell
     frame.wheel_slip = {};
     run();
     EXPECT_FALSE(feed<telemetry::Wheels>("wheel_slip"));
+}
+
+// Some games tell it as a share of what the tire bears, others as one of the road's speed.
+TEST_F(Feeds, slip_of_a_wheel_that_spins_is_beyond_its_limit_whatever_the_games_scale) {
+    constexpr float shown_as_lost = 0.85F;
+    frame.speed = 100;
+    for (const auto& [game, spins] : {std::pair(GameKind::AC, 0.9F), {GameKind::F1, 0.121F}}) {
+        tick.game = game;
+        frame.wheel_slip = simulator::all_wheels(spins);
+        run();
+        EXPECT_EQ(feed<telemetry::Wheels>("wheel_slip")->front(), spins);
+        EXPECT_GT(spins / *feed<float>("slip_limit"), shown_as_lost);
+        EXPECT_LT(spins / *feed<float>("slip_limit"), 1);
+    }
 }
 
 TEST_F(Feeds, tell_the_speed_of_a_car_that_nobody_drives_only_to_viewers) {
@@ -670,6 +684,29 @@ TEST_F(Gaps, go_on_from_the_leaders_lap_to_the_one_behind_where_the_time_has_who
     cars()[2].delta_to_leader_ms = 90'000;
     run();
     EXPECT_EQ(tower(), (std::vector<std::string>{"0 -", "85000 85000", "90000 -"}));
+}
+
+TEST_F(Gaps, of_laps_are_told_once_they_are_whole) {
+    add_car(1, 1).lap_number = 30;
+    add_car(2, 2);
+    add_car(3, 3);
+    cars()[0].lap_distance = 0.5F;
+    const auto laps = [&](double second, double third) {
+        for (const auto& [index, behind] : {std::pair(1U, second), {2U, third}}) {
+            const double done = 30.5 - behind;
+            cars()[index].lap_number = static_cast<std::int32_t>(done);
+            cars()[index].lap_distance = static_cast<float>(done - std::floor(done));
+            cars()[index].delta_to_leader_ms = static_cast<std::int32_t>(behind * 100'000);
+            cars()[index].laps_behind_leader = static_cast<std::int32_t>(behind);
+        }
+        run();
+        return feed<TimingTowerData>("timing_tower")->entries.at(2).laps_to_front;
+    };
+    EXPECT_EQ(laps(0.9, 2.1), std::nullopt) << "the time says more";
+    EXPECT_EQ(laps(0.9, 3.1), 2);
+    EXPECT_EQ(laps(0.1, 2.2), 2);
+    EXPECT_EQ(laps(1.2, 19.1), 17);
+    EXPECT_EQ(laps(18.9, 19.1), std::nullopt);
 }
 
 TEST_F(Gaps, and_laps_stay_as_they_were_at_the_finish) {

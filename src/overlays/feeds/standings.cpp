@@ -65,6 +65,19 @@ std::optional<std::int32_t> gap_to_front(const Moment& now, const Car& car, cons
     return now.field.interval(car);
 }
 
+// Both cars' laps behind the leader are rounded down: of 0.9 and 2.1, one lap lies between them. Those of a
+// result are whole.
+std::int32_t laps_between(const Field& field, const Car& front, const Car& car) {
+    const std::int32_t counted = car.laps_behind_leader.value_or(0) - front.laps_behind_leader.value_or(0);
+    const Car* leader = field.at(1);
+    if (!leader || leader->has_finished == true || field.is_result) return counted;
+    const auto left_out = [&](const Car& each) {
+        const float behind = leader->lap_distance - each.lap_distance;
+        return behind - std::floor(behind);
+    };
+    return counted - (left_out(car) < left_out(front) ? 1 : 0);
+}
+
 std::optional<std::string> standings_gap_text(const Field& field, const Car& car) {
     if (car.race_position == 1) return std::nullopt;
     if (car.laps_behind_leader == 1) return "+1 Lap";
@@ -90,7 +103,11 @@ std::optional<TimingTowerData> timing_tower(const Moment& now, const BlueFlags& 
     const Car* front = nullptr;
     for (const Car& car : now.field.cars) {
         TimingTowerEntry entry = standings_row(now, car);
-        if (front) entry.gap_ms = gap_to_front(now, car, entry, *front, tower.entries.back());
+        if (front) {
+            entry.gap_ms = gap_to_front(now, car, entry, *front, tower.entries.back());
+            const std::int32_t laps = laps_between(now.field, *front, car);
+            if (laps > (entry.gap_ms ? 1 : 0)) entry.laps_to_front = laps;
+        }
         front = &car;
         entry.stopped = stopped.is_stopped(car.id);
         entry.blue_flag = blue_flags.is_shown_to(car.id);

@@ -10,6 +10,7 @@ struct TimingTowerEntry {
     std::string name, last_lap, best_lap;
     std::optional<std::string> car_number, car_model, car_class, tyre;
     std::optional<std::int32_t> class_position, delta_to_leader_ms, laps_behind, gap_ms, pit;
+    std::optional<std::int32_t> laps_to_front;  // whole ones, where they say more than `gap_ms`
     float lap_distance = 0;
     bool stopped = false, focused = false, blue_flag = false;
     bool is_out = false;  // he has given up
@@ -21,9 +22,9 @@ constexpr auto description(Of<TimingTowerEntry>) {
                   field<&R::last_lap>(), field<&R::best_lap>(), field<&R::car_number>(),
                   field<&R::car_model>(), field<&R::car_class>(), field<&R::tyre>(),
                   field<&R::class_position>(), field<&R::delta_to_leader_ms>(), field<&R::laps_behind>(),
-                  field<&R::gap_ms>(), field<&R::pit>(), field<&R::lap_distance>(), field<&R::stopped>(),
-                  field<&R::focused>(), field<&R::blue_flag>(), field<&R::is_out>(),
-                  field<&R::is_disqualified>());
+                  field<&R::gap_ms>(), field<&R::pit>(), field<&R::laps_to_front>(),
+                  field<&R::lap_distance>(), field<&R::stopped>(), field<&R::focused>(),
+                  field<&R::blue_flag>(), field<&R::is_out>(), field<&R::is_disqualified>());
 }
 
 struct TimingTowerData {

@@ -278,6 +278,7 @@ export interface OverlayBroadcastData {
   speedometer: SpeedometerData | null;
   gforce_meter: GForceData | null;
   wheel_slip: [number, number, number, number] | null;
+  slip_limit: number;
   damage_indicator: DamageData | null;
   setup_engineer: SetupEngineerData | null;
   input_trace: InputTraceData | null;
@@ -2053,6 +2054,7 @@ export interface TimingTowerEntry {
   laps_behind: number | null;
   gap_ms: number | null;
   pit: number | null;
+  laps_to_front: number | null;
   lap_distance: number;
   stopped: boolean;
   focused: boolean;

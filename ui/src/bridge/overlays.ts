@@ -14,7 +14,7 @@ export const catalogue = {
   gforce_meter: { edition: "coaching", width: 200, height: 236, feeds: ["gforce_meter"] },
   corner_score: { edition: "coaching", width: 180, height: 199, feeds: ["corner_score"] },
   input_trace: { edition: "coaching", width: 420, height: 207, feeds: ["input_trace"] },
-  wheel_slip: { edition: "coaching", width: 320, height: 327, feeds: ["wheel_slip"] },
+  wheel_slip: { edition: "coaching", width: 320, height: 327, feeds: ["wheel_slip","slip_limit"] },
   speedometer: { edition: "coaching", width: 320, height: 90, feeds: ["speedometer"] },
   speedometer_pro: { edition: "coaching", width: 420, height: 150, feeds: ["speedometer"] },
   sector_comparison: { edition: "coaching", width: 400, height: 170, feeds: ["sector_comparison"] },

@@ -36,13 +36,6 @@ export function rowsThatFit(cars: Car[], room: number): Car[] {
   return [...cars.slice(0, room - rest), ...cars.slice(from, from + rest)];
 }
 
-// Whole laps between a car and the one in front; 0: it may be less than one.
-export function lapsToFront(car: Car, cars: Car[]) {
-  const front = cars.find(({ position }) => position === car.position - 1);
-  const laps = (car.laps_behind ?? 0) - (front?.laps_behind ?? 0);
-  return front && laps > 1 ? laps : 0;
-}
-
 // Best laps differ by thousandths.
 export const gapText = (ms: number | null | undefined, ofRace: boolean) =>
   ms == null ? "" : signed(ms / 1000, ofRace || Math.abs(ms) >= 10_000 ? 1 : 3);

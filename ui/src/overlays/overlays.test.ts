@@ -6,7 +6,7 @@ import german from "../../../assets/texts/pages/de.json";
 import type { OverlayLook, TimingTowerEntry } from "../bridge/contract";
 import { catalogue } from "../bridge/overlays";
 import { load, type OverlayKey } from "./all";
-import { lapsToFront, rowsThatFit } from "./field";
+import { rowsThatFit } from "./field";
 import Frame from "./Frame.svelte";
 import Instrument from "./Instrument.svelte";
 import { type Feeds, makeKit, signed, steady } from "./kit";
@@ -135,11 +135,6 @@ test("a tower that is too short keeps the top three and the own car", () => {
   expect(rowsThatFit(cars, 6).map((car) => car.position)).toEqual([1, 2, 3, 19, 20, 21]);
 });
 
-test("a car that is laps behind the one in front is told in laps", () => {
-  const cars = [0, 0, 1, 19, 19].map((laps_behind, index) => ({ position: index + 1, laps_behind }) as TimingTowerEntry);
-  expect(cars.map((car) => lapsToFront(car, cars))).toEqual([0, 0, 0, 18, 0]);
-});
-
 test.each([
   [{ stop_kind: 0, litres_short: 0.3, save_per_lap: 0.03 }, "Sprit reicht bis ins Ziel", "gain"],
   [{ stop_kind: 0, feasibility: "marginal", litres_short: 2.4, save_per_lap: 0.04 }, "Spar 0,04 L pro Runde", "warning"],
@@ -219,6 +214,20 @@ test.each([
 ])("gaps in the timing tower are to the car in front in a race, else to the best lap: %d", async (session_type, gaps) => {
   const overlay = await drawn("driver_tower", { timing_tower: { ...samples.timing_tower!, session_type } });
   expect([...overlay.querySelectorAll(".gap")].slice(0, 3).map((gap) => gap.textContent)).toEqual(gaps);
+});
+
+test("whole laps to the car in front stand for the time", async () => {
+  const entries = samples.timing_tower!.entries.map((car, index) => ({ ...car, laps_to_front: index === 2 ? 18 : null }));
+  const overlay = await drawn("driver_tower", { timing_tower: { ...samples.timing_tower!, entries } });
+  expect([...overlay.querySelectorAll(".gap")].slice(1, 3).map((gap) => gap.textContent)).toEqual(["+1.3", kit.say("laps_down", { laps: 18 })]);
+});
+
+test.each([
+  [1, "ink"],
+  [0.14, "loss"],
+])("a wheel is red where it spins on the game's own scale: %d", async (slip_limit, colour) => {
+  const overlay = await drawn("wheel_slip", { wheel_slip: [0.03, 0.03, 0.03, 0.121], slip_limit });
+  expect(overlay.querySelector("g:last-of-type rect:last-of-type")!.getAttribute("fill")).toBe(`var(--${colour})`);
 });
 
 test.each([

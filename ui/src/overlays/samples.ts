@@ -6,7 +6,7 @@ const names = ["Lena Hartmann", "Marco Bellini", "Yuki Tanaka", "Sam Okafor", "I
 const cars = names.map((name, id) => ({
   id, name, position: id + 1, car_number: String(((id * 37 + 7) % 98) + 1), car_model: null, manufacturer: "Porsche", team_name: "Apex Racing",
   car_class: id % 4 === 3 ? "GT4" : "GT3", class_position: null, tyre: "dry", last_lap: "2:18.443", best_lap: "2:17.902",
-  last_lap_ms: 138_443 - id * 310, best_lap_ms: 137_902 + id * 180, delta_to_leader_ms: id * 1840, laps_behind: 0, gap_ms: 600 + ((id * 730) % 2400),
+  last_lap_ms: 138_443 - id * 310, best_lap_ms: 137_902 + id * 180, delta_to_leader_ms: id * 1840, laps_behind: 0, laps_to_front: null, gap_ms: 600 + ((id * 730) % 2400),
   gap_to_player: (4 - id) * 1.84, pit: Number(id === 8), in_pit: id === 8, lap_distance: 0.9 - id * 0.07, stopped: id === 11, focused: id === 4,
   blue_flag: id === 10, is_out: false, is_disqualified: false, gap: id ? `+${(id * 1.84).toFixed(3)}` : null, lap: 14, lane_ms: 52_000 + ((id * 4300) % 15_000),
 }));
