@@ -104,10 +104,18 @@ Result<bool> is_telemetry_off(const GameSwitch& parts, database::Store& store) {
 // Whether another program receives what the chosen game sends
 bool is_telemetry_port_taken(const telemetry::GameConnection& connection) { return connection.is_port_taken; }
 
+// More than one, when the last game was left open
+std::vector<std::string> get_running_games(const telemetry::GameConnection& connection) {
+    std::vector<std::string> ids;
+    for (const names::GameKind game :
+         telemetry::running_games(telemetry::look_for_games(connection.options({}).block_source())))
+        ids.emplace_back(names::game(game).id);
+    return ids;
+}
+
 std::optional<std::string> detect_running_game(const telemetry::GameConnection& connection) {
-    const auto running =
-        telemetry::running_games(telemetry::look_for_games(connection.options({}).block_source()));
-    return running.empty() ? std::nullopt : std::optional(std::string(names::game(running.front()).id));
+    const auto running = get_running_games(connection);
+    return running.empty() ? std::nullopt : std::optional(running.front());
 }
 
 }
@@ -142,6 +150,7 @@ void add_game_connection(Commands& commands) {
     commands.add(In::pool, "reload_acc_broadcasting", reload_acc_broadcasting);
     commands.add<FrameChoice>(In::order, "get_telemetry", latest_frame);
     commands.add(In::pool, "detect_running_game", detect_running_game);
+    commands.add(In::pool, "get_running_games", get_running_games);
     commands.add(In::pool, "is_telemetry_off", is_telemetry_off);
     commands.add(In::order, "is_telemetry_port_taken", is_telemetry_port_taken);
 }

@@ -96,6 +96,10 @@ class Game(unittest.TestCase):
                   ("forza", "ForzaMotorsport.exe", "\nForza Motorsport\n", "Data Out on, to 127.0.0.1, port 5300")]
         with Program() as program:
             program.skip_first_start()
+            left_open = self.start("acc", "--kind", "practice", "--cars", "4", named="AC2-Win64-Shipping.exe")
+            wait_until(lambda: program.command("get_telemetry"), what="the game before")
+            tell(left_open, "menu")
+            program.wait_for_page("Waiting for", "Assetto Corsa Competizione")
             for game_id, name, *words in silent:
                 game = self.start(game_id, "--silent", "1", named=name)
                 program.wait_for_page("The game is running", *words)

@@ -16,7 +16,7 @@ async function open(recording: Recording) {
 }
 
 test("without a game the page names the chosen one, and offers the one that runs", async () => {
-  const { asked, page } = await open({ detect_running_game: "lmu", connect_to_game: refused("Failed to connect to lmu: Game not running") });
+  const { asked, page } = await open({ get_running_games: ["lmu"], connect_to_game: refused("Failed to connect to lmu: Game not running") });
   expect(screen.getByRole("heading").textContent).toBe("Assetto Corsa Competizione");
 
   (await screen.findByRole("button", { name: "Switch to Le Mans Ultimate" })).click();
@@ -35,10 +35,12 @@ test("a game that is not there yet is waited for, without an error", async () =>
 test("a game that is silent until it is set up says where, as its menus do", async () => {
   const { page } = await open({
     get_config: { ...config, telemetry: { ...config.telemetry, selected_game: "f1", f1_udp_port: 20999 } },
-    detect_running_game: "f1",
+    get_running_games: ["acc", "f1"], // the first was left open
     is_telemetry_off: true,
   });
   await expect.poll(page).toContain("Settings, Telemetry: UDP on, IP address 127.0.0.1, port 20999");
+  expect(page()).toContain("Switch to Assetto Corsa Competizione");
+  expect(page()).not.toContain("Assetto Corsa Competizione is running");
 });
 
 test.each([
@@ -48,7 +50,7 @@ test.each([
   vi.useFakeTimers();
   const { page } = await open({
     get_config: { ...config, telemetry: { ...config.telemetry, selected_game } },
-    detect_running_game: selected_game,
+    get_running_games: [selected_game],
     is_telemetry_off,
     check_lmu_plugin_status: { dll_installed: true, config_valid: true } as never,
   });
@@ -60,10 +62,10 @@ test.each([
   vi.useRealTimers();
 });
 
-test.each(["f1", null])("who else receives the data is said in place of a hint that cannot help, with the game here: %s", async (detect_running_game) => {
+test.each([[["f1"]], [[]]])("who else receives the data is said in place of a hint that cannot help, with the game here: %s", async (get_running_games) => {
   const { page } = await open({
     get_config: { ...config, telemetry: { ...config.telemetry, selected_game: "f1" } },
-    detect_running_game, // not one on a console
+    get_running_games, // not one on a console
     is_telemetry_off: true,
     is_telemetry_port_taken: true,
   });
