@@ -27,6 +27,16 @@ bool StartedGame::is_wanted(const Open& open, Instant now) const {
     return open.since && now - *open.since < to_leave_the_other && (!chosen || open.since > chosen->since);
 }
 
+bool StartedGame::may_look_at_others(Instant now) {
+    constexpr std::chrono::seconds to_be_heard{15};
+    const Open* chosen = find(*chosen_);
+    if (has_heard_ || !chosen || chosen->since) return false;
+    if (!silent_since_) silent_since_ = now;
+    if (now - *silent_since_ < to_be_heard) return false;
+    silent_since_ = now;
+    return true;
+}
+
 std::optional<names::GameKind> StartedGame::step(const Look& look, Instant now) {
     const bool has_run = find(look.chosen);
     note_open(look.open, now);
@@ -37,8 +47,14 @@ std::optional<names::GameKind> StartedGame::step(const Look& look, Instant now) 
         for (Open& open : open_) open.is_passed_over = is_new_choice;
     // What was heard of one that has just ended may be seconds old.
     is_elsewhere_ = !runs && !has_ended && (look.is_heard || (is_elsewhere_ && !is_new_choice));
+    has_heard_ |= look.is_heard;
     if (look.is_driven && !has_ended) return std::nullopt;
-    const auto started = std::ranges::find_if(open_, [&](const Open& open) { return is_wanted(open, now); });
+    auto started = std::ranges::find_if(open_, [&](const Open& open) { return is_wanted(open, now); });
+    if (started == open_.end() && may_look_at_others(now))
+        started = std::ranges::find_if(open_, [&](const Open& open) {
+            return open.game != chosen_ && !open.since && !open.is_passed_over
+                   && look.is_other_driven(open.game);
+        });
     if (started == open_.end()) return std::nullopt;
     return chosen_ = started->game;
 }

@@ -2,6 +2,7 @@
 #include "base/clock.h"
 #include "names/games.h"
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -9,7 +10,8 @@ namespace telemetry {
 
 // Which game to change to when the driver has started another one than he chose. Once for each start: who
 // then chooses by hand keeps that. The chosen one may still be open, in its menus or hung at its end. Then
-// the other one has to be started after it, and never takes the place of a car that moves.
+// the other one has to be started after it, and never takes the place of a car that moves. Of those that were
+// open before the program nobody knows which was the last: it is the one that is driven.
 class StartedGame {
 public:
     using Games = std::vector<names::GameKind>;
@@ -19,6 +21,8 @@ public:
         names::GameKind chosen;
         bool is_heard = false;   // the chosen one
         bool is_driven = false;  // and its car moves
+        // Whether the car of another one moves. To find out takes a while.
+        std::function<bool(names::GameKind)> is_other_driven = [](auto) { return false; };
     };
 
     std::optional<names::GameKind> step(const Look& look, Instant now);
@@ -33,10 +37,13 @@ private:
     [[nodiscard]] const Open* find(names::GameKind game) const;
     void note_open(const Games& games, Instant now);
     [[nodiscard]] bool is_wanted(const Open& open, Instant now) const;
+    [[nodiscard]] bool may_look_at_others(Instant now);
 
     std::vector<Open> open_;
     std::optional<names::GameKind> chosen_;
     bool is_elsewhere_ = false;  // the chosen one, as on a console: nobody sees whether it still runs
+    bool has_heard_ = false;     // any game
+    std::optional<Instant> silent_since_;
 };
 
 }

@@ -90,6 +90,19 @@ class Game(unittest.TestCase):
             tell(last, "resume")
             wait_until(lambda: is_heard("raceroom"), what="the first game again")
 
+    def test_of_two_that_were_open_first_the_driven_one_is_followed(self):
+        for game_id, name in [("raceroom", "RRRE64.exe"), ("f1", "F1_25.exe")]:
+            with self.subTest(game_id):
+                chosen = self.start("acc", "--kind", "practice", "--cars", "4", named="AC2-Win64-Shipping.exe")
+                tell(chosen, "menu")
+                driven = self.start(game_id, "--kind", "practice", "--cars", "4", named=name)
+                with Program() as program:
+                    wait_until(lambda: program.command("get_telemetry"), 60, f"{game_id}, which is driven")
+                    self.assertEqual(program.command("get_config")["telemetry"]["selected_game"], game_id)
+                for game in (chosen, driven):
+                    game.kill()
+                    game.communicate()
+
     def test_a_game_that_is_silent_as_installed_is_not_waited_for_without_a_reason(self):
         silent = [("f1", "F1_25.exe", "\nF1\n", "Settings, Telemetry: UDP on, IP address 127.0.0.1, port 20777"),
                   ("ams2", "AMS2AVX.exe", "\nAutomobilista 2\n", 'Shared Memory "Project CARS 2"'),

@@ -91,13 +91,19 @@ protected:
     Followed look(const std::vector<GameKind>& open, Car car = silent,
                   std::chrono::seconds later = std::chrono::seconds(3)) {
         now_ += later;
-        const auto follow = started_.step(
-            {.open = open, .chosen = chosen, .is_heard = car != silent, .is_driven = car == moves}, now_);
+        const auto follow =
+            started_.step({.open = open,
+                           .chosen = chosen,
+                           .is_heard = car != silent,
+                           .is_driven = car == moves,
+                           .is_other_driven = [&](GameKind game) { return game == driven_unheard; }},
+                          now_);
         chosen = follow.value_or(chosen);
         return follow;
     }
 
     GameKind chosen = GameKind::ACC;
+    Followed driven_unheard;
 
 private:
     StartedGame started_;
@@ -139,6 +145,25 @@ TEST_F(StartedGameTest, never_takes_the_place_of_a_car_that_moves) {
     EXPECT_EQ(look({ACC, LMU}, moves, long_after), Followed());
     EXPECT_EQ(look({ACC, LMU}), Followed()) << "in a pause";
     EXPECT_EQ(look({LMU}), Followed(LMU));
+}
+
+TEST_F(StartedGameTest, is_the_driven_one_of_those_that_were_open_first) {
+    EXPECT_EQ(look({ACC, LMU}), Followed());
+    EXPECT_EQ(look({ACC, LMU}, silent, long_after), Followed()) << "both rest in their menus";
+    driven_unheard = LMU;
+    EXPECT_EQ(look({ACC, LMU}), Followed()) << "the chosen one may be heard any moment";
+    EXPECT_EQ(look({ACC, LMU}, silent, long_after), Followed(LMU));
+    driven_unheard = ACC;
+    EXPECT_EQ(look({ACC, LMU}, stands), Followed());
+    EXPECT_EQ(look({ACC, LMU}, silent, long_after), Followed()) << "it was heard: this is a pause";
+}
+
+TEST_F(StartedGameTest, is_not_looked_for_against_the_driver) {
+    EXPECT_EQ(look({ACC, RaceRoom, LMU}), Followed());
+    chosen = RaceRoom;  // by hand
+    driven_unheard = LMU;
+    EXPECT_EQ(look({ACC, RaceRoom, LMU}), Followed());
+    EXPECT_EQ(look({ACC, RaceRoom, LMU}, silent, long_after), Followed());
 }
 
 TEST_F(StartedGameTest, leaves_a_race_on_a_console_alone) {

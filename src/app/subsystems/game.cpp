@@ -62,6 +62,25 @@ bool is_driven(const telemetry::TelemetryData& frame) {
     return frame.speed > 5 && (status == Active || status == Unknown);
 }
 
+// Looks into a game that is not the chosen one, for as long as its first frames may take.
+bool is_other_driven(const commands::GameSwitch& parts, names::GameKind game, const Clock& clock,
+                     const std::stop_token& stop) {
+    constexpr std::chrono::milliseconds between_frames{33}, limit{2000};
+    telemetry::ReaderOptions options = parts.connection.options(parts.settings.get()->telemetry);
+    if (options.spectator_mode) return false;  // who watches drives nowhere
+    options.lmu_rest = {};
+    auto other = parts.connect(game, options);
+    if (!other) return false;
+    bool is_moving = false;
+    for (const Instant end = clock.now() + limit; !is_moving && clock.now() < end;) {
+        const auto frame = telemetry::telemetry_read_frame(*other, clock.now());
+        is_moving = frame && is_driven(*frame);
+        if (!sleep_unless_stopped(stop, between_frames)) break;
+    }
+    other->reader->disconnect();
+    return is_moving;
+}
+
 // A game in full screen hides our window with its button for another game.
 void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
                           const std::stop_token& stop) {
@@ -75,14 +94,19 @@ void follow_started_games(const commands::GameSwitch& parts, const Clock& clock,
         if (acc_runs && !acc_ran) take_over_acc_broadcasting(parts);
         const auto last = parts.connection.last_frame.get();
         const Instant now = clock.now();
+        const names::GameKind chosen = selected_game(parts.settings.get()->telemetry);
         const bool is_heard = last->frame && now - last->at < between_frames;
-        const auto game = started.step({.open = open,
-                                        .chosen = selected_game(parts.settings.get()->telemetry),
-                                        .is_heard = is_heard,
-                                        .is_driven = is_heard && is_driven(*last->frame)},
-                                       now);
-        if (!game) return;
-        log_info("{} has been started", names::game(*game).display_name);
+        const auto game = started.step(
+            {.open = open,
+             .chosen = chosen,
+             .is_heard = is_heard,
+             .is_driven = is_heard && is_driven(*last->frame),
+             .is_other_driven =
+                 [&](names::GameKind other) { return is_other_driven(parts, other, clock, stop); }},
+            now);
+        const bool is_chosen_anew = selected_game(parts.settings.get()->telemetry) != chosen;  // by hand
+        if (!game || is_chosen_anew) return;
+        log_info("The driver has gone over to {}", names::game(*game).display_name);
         if (const auto switched = switch_game(parts, names::game(*game).id); !switched)
             log_info("{}", switched.error().text);  // the loop goes on trying
     };
