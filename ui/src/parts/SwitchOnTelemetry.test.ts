@@ -2,7 +2,7 @@ import { render, screen } from "@testing-library/svelte";
 import { expect, test } from "vitest";
 
 import german from "../../../assets/texts/pages/de.json";
-import { everything } from "../../pictures/recordings";
+import { config, everything } from "../../pictures/recordings";
 import { play } from "../bridge/recorded";
 import { settings } from "../state/settings.svelte";
 import { texts } from "../state/texts.svelte";
@@ -22,4 +22,17 @@ test("what to switch on in a game is told in the driver's language, with the por
     expect(screen.getByRole("status").textContent).toContain(told);
     page.unmount();
   }
+});
+
+test.each([
+  ["f1", 20777, false],
+  ["f1", 20778, true],
+  ["forza", 5300, false],
+  ["forza", 5301, true],
+])("a port that another program may forward to is not asked for in the game without a word: %s, %i", async (game, port, isTold) => {
+  play({ ...everything, get_config: { ...config, telemetry: { ...config.telemetry, f1_udp_port: port, forza_udp_port: port } } });
+  await settings.start();
+  await texts.speak("en-us");
+  render(SwitchOnTelemetry, { game });
+  expect(screen.getByRole("status").textContent.includes("leave the port in the game as it is")).toBe(isTold);
 });
