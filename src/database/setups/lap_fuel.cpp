@@ -26,8 +26,9 @@ Result<std::vector<LapFuelRow>> get_session_lap_fuel(Database& db, std::int64_t 
          "AS last_in_pits FROM laps WHERE session_id = ?1) l", "WHERE l.visited_pit_lane = 0 AND",
          is_good_lap, "AND", without_an_incident, "AND (?2 IS NULL OR", had_one_weather, "AND (",
          has_unknown_weather, "OR", is_wet_lap, "= ?2))",
-         "AND (?3 IS NULL OR l.completed_at <= ?3) ORDER BY l.lap_number"},
-        session_id, which.wet, which.completed_by)));
+         "AND (?3 IS NULL OR l.completed_at <= ?3) AND (?4 IS NULL OR l.lap_number >= ?4)",
+         "ORDER BY l.lap_number"},
+        session_id, which.wet, which.completed_by, which.from_lap)));
     std::vector<LapFuelRow> laps;
     Result<> fuel_read;
     for (const auto& [lap_id, lap] : found) {

@@ -19,6 +19,7 @@ constexpr auto description(Of<LapFuelRow>) {
 struct FuelLaps {
     std::optional<bool> wet = {};  // a lap of unknown weather counts as either
     std::optional<std::int64_t> completed_by = {};
+    std::optional<std::int32_t> from_lap = {};
 };
 // The laps that show a setup's pace: good, without the pit lane, a spin, an off or a hit. Without the samples
 // attached they come without fuel.

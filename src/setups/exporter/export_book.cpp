@@ -76,13 +76,10 @@ bool is_far_from(const SetupSnapshot& file, const telemetry::lmu::Garage& garage
 }
 
 void ExportBook::register_export(const ExportOrder& order, Entry entry, const Clock& clock) {
-    constexpr std::size_t laps_to_be_best = 5;
-    auto& best = best_[last_.wet];
     if (!last_.is_for(order.seat, order.session_id))
-        best_ = {};
-    else if (newest_ && newest_->pace && newest_->pace->count >= laps_to_be_best
-             && (!best || newest_->pace->median < best->pace->median))
-        best = newest_;
+        earlier_ = {};
+    else if (newest_ && !newest_->laps.empty())
+        earlier_[last_.wet].push_back(std::move(*newest_));
     newest_.reset();
     if (auto bytes = platform::read_file(entry.file))
         newest_ = Run{entry.file, std::move(*bytes), std::move(entry.built_by)};
@@ -201,22 +198,36 @@ void ExportBook::add_slides(Workbench& bench, const database::Slides& slides) co
 
 void ExportBook::check_pace(Workbench& bench, std::uint64_t number, std::int32_t lap) {
     if (number != last_.number || !last_.session_id || !last_.confirmation_lap || last_.frozen) return;
-    const auto times = database::get_valid_lap_times(
-        bench.db, *last_.session_id, {.after = *last_.confirmation_lap - 1, .up_to = lap, .wet = last_.wet});
-    if (!times)
+    auto laps = database::get_session_lap_fuel(bench.db, *last_.session_id,
+                                               {.wet = last_.wet, .from_lap = last_.confirmation_lap});
+    if (!laps)
         return step_log.info("[SETUP] CVX-5955 lap read failed for session {}: {}", *last_.session_id,
-                             times.error().text);
-    const auto pace = robust_spread(*times);
-    if (newest_) newest_->pace = pace;
-    const auto& best = best_[last_.wet];
-    constexpr double standard_errors = 3;  // by the end of a session it was asked some ten times
-    if (newest_ && pace && best && runs_meaningfully_slower(*best->pace, *pace, standard_errors) == true)
-        freeze(bench, *best);
+                             laps.error().text);
+    // Where there are no pits, as in a hotlap, his tires are as old as the run.
+    for (database::LapFuelRow& each : *laps)
+        each.laps_since_pits = std::min(each.laps_since_pits, each.lap_number - *last_.confirmation_lap);
+    if (newest_) {
+        newest_->laps = std::move(*laps);
+        freeze_if_slower(bench);
+    }
     last_.pace_checked_on_lap = lap;
     published_.set(last_);
 }
 
-void ExportBook::freeze(Workbench& bench, const Run& best) {
+void ExportBook::freeze_if_slower(Workbench& bench) {
+    constexpr double standard_errors = 3;  // by the end of a session it was asked some ten times
+    const Run* best = nullptr;
+    Duel lost;
+    for (const Run& earlier : earlier_[last_.wet]) {
+        const auto duel = at_matching_fuel(earlier.laps, newest_->laps);
+        if (!duel || !duel->a_wins(standard_errors) || (best && duel->gap() <= lost.gap())) continue;
+        best = &earlier;
+        lost = *duel;
+    }
+    if (best) freeze(bench, *best, lost);
+}
+
+void ExportBook::freeze(Workbench& bench, const Run& best, const Duel& duel) {
     constexpr std::string_view ours = "Corvex ";
     last_.frozen = true;
     retire_what_built_the_newest(bench);
@@ -234,8 +245,8 @@ void ExportBook::freeze(Workbench& bench, const Run& best) {
         "{:.3f}s "
         "median over {} laps, meaningfully slower than the session's best {:.3f}s over {} laps; best file "
         "kept at {}",
-        last_.seat.car, last_.seat.track_key, *last_.session_id, *last_.confirmation_lap,
-        newest_->pace->median, newest_->pace->count, best.pace->median, best.pace->count, kept_at);
+        last_.seat.car, last_.seat.track_key, *last_.session_id, *last_.confirmation_lap, duel.b.median,
+        duel.b.count, duel.a.median, duel.a.count, kept_at);
 }
 
 // Else the next session would go on from the slower file, or make the same step anew.
@@ -273,7 +284,7 @@ void ExportBook::end_session(Workbench& bench) {
     if (const auto undo = std::exchange(undo_, std::nullopt)) take_back(bench, *undo);
     last_ = {};
     newest_.reset();
-    best_ = {};
+    earlier_ = {};
     snapshot_.reset();
     driven_file_.reset();
     published_.set(last_);

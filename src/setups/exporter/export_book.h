@@ -1,8 +1,8 @@
 #pragma once
 #include "base/guarded.h"
-#include "base/statistics.h"
 #include "setups/exporter/last_export.h"
 #include "setups/pipeline/chassis.h"
+#include "setups/pipeline/driven_setups.h"
 
 #include <filesystem>
 
@@ -46,7 +46,7 @@ public:
     void compare_with_car(Workbench& bench, std::uint64_t number);
     void lap_was_driven(std::int32_t lap);
     void add_slides(Workbench& bench, const database::Slides& slides) const;  // of a clean lap
-    // Freezes the session if the newest file is clearly slower than its best, of which a copy is kept.
+    // Freezes the session if the newest file is clearly slower than an earlier one, of which a copy is kept.
     void check_pace(Workbench& bench, std::uint64_t number, std::int32_t lap);
     void end_session(Workbench& bench);
 
@@ -55,20 +55,21 @@ private:
         std::filesystem::path file;
         std::string bytes;
         std::vector<std::int64_t> built_by;
-        std::optional<RobustSpread> pace = {};
+        std::vector<database::LapFuelRow> laps = {};
     };
 
     [[nodiscard]] bool loads_our_files(database::Database& db, std::int64_t days) const;
     void note_whether_ignored(Workbench& bench, bool is_ignored);
     void take_back(Workbench& bench, const Undo& undo);
-    void freeze(Workbench& bench, const Run& best);
+    void freeze_if_slower(Workbench& bench);
+    void freeze(Workbench& bench, const Run& best, const Duel& duel);
     void retire_what_built_the_newest(Workbench& bench) const;
 
     Snapshot<LastExport>& published_;
     LastExport last_;
     std::uint64_t exports_ = 0;
     std::optional<Run> newest_;
-    std::array<std::optional<Run>, 2> best_;   // dry, wet
+    std::array<std::vector<Run>, 2> earlier_;  // dry, wet
     std::optional<SetupSnapshot> snapshot_;    // of the newest
     std::optional<std::int64_t> driven_file_;  // when the one was written that he is on
     std::optional<Undo> undo_;

@@ -149,30 +149,21 @@ struct LapBand {
 };
 using LapsByBand = std::map<LapBand, std::vector<double>>;
 
-LapsByBand laps_by_band(const DrivenSetups& setups) {
+void add_laps(LapsByBand& bands, std::string_view session_type, std::span<const database::LapFuelRow> laps) {
     constexpr std::int32_t tire_age_band_laps = 8;
+    for (const database::LapFuelRow& lap : laps) {
+        const auto fuel = saturated<std::int32_t>(std::floor(lap.fuel.value_or(0) / fuel_band_l));
+        bands[{session_type, fuel, lap.laps_since_pits / tire_age_band_laps}].push_back(lap.lap_time);
+    }
+}
+
+LapsByBand laps_by_band(const DrivenSetups& setups) {
     LapsByBand bands;
-    for (const DrivenSetup* setup : setups)
-        for (const database::LapFuelRow& lap : setup->laps) {
-            const auto fuel = saturated<std::int32_t>(std::floor(lap.fuel.value_or(0) / fuel_band_l));
-            bands[{setup->snapshot.session_type, fuel, lap.laps_since_pits / tire_age_band_laps}].push_back(
-                lap.lap_time);
-        }
+    for (const DrivenSetup* setup : setups) add_laps(bands, setup->snapshot.session_type, setup->laps);
     return bands;
 }
 
 bool was_driven(const DrivenSetup* setup) { return !setup->laps.empty(); }
-
-struct Duel {
-    RobustSpread a, b;
-
-    [[nodiscard]] bool a_wins(double standard_errors = 2) const {
-        return runs_meaningfully_slower(a, b, standard_errors) == true;
-    }
-    [[nodiscard]] bool b_wins(double standard_errors = 2) const {
-        return runs_meaningfully_slower(b, a, standard_errors) == true;
-    }
-};
 
 // Each lap counts by how far it lies from the middle of its band. None: too few laps in shared bands.
 std::optional<Duel> at_matching_fuel(const LapsByBand& a, const LapsByBand& b) {
@@ -262,6 +253,14 @@ std::optional<bool> runs_meaningfully_slower(const RobustSpread& best, const Rob
                                              double standard_errors) {
     if (best.count < laps_to_tell || current.count < laps_to_tell) return std::nullopt;
     return current.median - best.median > min_detectable_difference(best, current, standard_errors);
+}
+
+std::optional<Duel> at_matching_fuel(std::span<const database::LapFuelRow> a,
+                                     std::span<const database::LapFuelRow> b) {
+    LapsByBand of_a, of_b;
+    add_laps(of_a, {}, a);
+    add_laps(of_b, {}, b);
+    return at_matching_fuel(of_a, of_b);
 }
 
 std::optional<Winner> learned_winner(const DrivenSetups& all, VariantKey variant) {

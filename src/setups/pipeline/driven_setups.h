@@ -27,6 +27,22 @@ struct Garage;
                                                            const RobustSpread& current,
                                                            double standard_errors = 2);
 
+// The pace of two setups in the laps that can be compared.
+struct Duel {
+    RobustSpread a, b;
+
+    [[nodiscard]] double gap() const { return std::fabs(a.median - b.median); }
+    [[nodiscard]] bool a_wins(double standard_errors = 2) const {
+        return runs_meaningfully_slower(a, b, standard_errors) == true;
+    }
+    [[nodiscard]] bool b_wins(double standard_errors = 2) const {
+        return runs_meaningfully_slower(b, a, standard_errors) == true;
+    }
+};
+// Of laps of one session: those with the same fuel on board and on tires of a like age. None: too few.
+[[nodiscard]] std::optional<Duel> at_matching_fuel(std::span<const database::LapFuelRow> a,
+                                                   std::span<const database::LapFuelRow> b);
+
 // By these two setups are told apart.
 struct RankedLever {
     std::string_view name;

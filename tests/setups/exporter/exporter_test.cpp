@@ -1076,6 +1076,36 @@ TEST_F(Book, a_file_gets_ten_minutes_and_five_laps_and_the_best_one_is_kept) {
         << "neither the slower file comes back, nor its step";
 }
 
+TEST_F(Book, a_fuller_tank_makes_no_file_slower) {
+    std::int32_t lap = 1;
+    const auto deserves_another = [&](double seconds, double litres) {
+        show(true);
+        show_lap(lap);
+        for (int driven = 0; driven < 6; ++driven) {
+            const std::int64_t id = drive_lap(lap++, seconds);
+            must(store.samples.with([&](Database& samples) {
+                return samples.run(
+                    "INSERT INTO telemetry_samples (lap_id, timestamp, distance, speed, fuel) "
+                    "VALUES (?1, 0, 0, 180, ?2)",
+                    id, litres);
+            }));
+        }
+        return may_reexport(lap);
+    };
+    ASSERT_TRUE(run(session_change));
+    EXPECT_TRUE(deserves_another(108, 15));
+
+    file_row(increase(RearWing));
+    const auto with_wing = run(mid_session).value().path;
+    const std::string fast_when_full = platform::read_file(with_wing.value()).value();
+    EXPECT_TRUE(deserves_another(109, 65));
+
+    file_row(increase(BrakeDuctFront), "brake_ducts_too_restricted");
+    ASSERT_TRUE(run(mid_session).value().path);
+    EXPECT_FALSE(deserves_another(109.8, 65)) << "this one is slower";
+    EXPECT_EQ(platform::read_file(setups_folder() / "Corvex-Best Practice Dry 24C.json"), fast_when_full);
+}
+
 TEST_F(Book, a_hotlap_shows_no_pits_and_its_file_is_loaded_where_the_car_stands) {
     ASSERT_TRUE(run(session_change));
     show_lap(1);
