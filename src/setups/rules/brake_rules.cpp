@@ -182,7 +182,7 @@ struct BrakeHeatRule::Axle {
             .evidence = {{keys.peak, peak}, {keys.average, average}, {keys.duct, static_cast<float>(duct)}},
             .flagged = true};
     }
-    // Until the ducts can be opened at a stop.
+    // For the rest of a race: no stop can open the ducts.
     [[nodiscard]] SetupIssue relieve_by_bias() const {
         return {.kind = is_front ? Kind::brake_bias_overheat_front : Kind::brake_bias_overheat_rear,
                 .category = Category::brake_balance,

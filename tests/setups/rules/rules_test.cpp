@@ -120,8 +120,10 @@ TEST_F(Rules, brakes_that_stay_hot_do_not_walk_the_bias_away_over_the_evenings) 
     EXPECT_THAT(d.pass(), IsEmpty());
     d.sample.ducts[front_axle] = 2;
     d.sample.session_kind = SessionKind::race;
-    EXPECT_EQ(in_short(d.three_laps()).back(), "brake_bias_overheat_front medium 75 BrakeBias-1")
-        << "until the stop, where the ducts can be opened";
+    const IssueList in_a_race = d.three_laps();
+    EXPECT_EQ(in_short(in_a_race).back(), "brake_bias_overheat_front medium 75 BrakeBias-1");
+    EXPECT_EQ(in_a_race.front().recommendation, "For the next race open the front brake ducts to 3.")
+        << "no stop can do that";
 }
 
 TEST_F(Rules, of_two_findings_that_contradict_each_other_the_surer_one_stays) {
