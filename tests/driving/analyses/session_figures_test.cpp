@@ -57,7 +57,9 @@ TEST_F(Figures, grip_is_a_share_of_the_best_before) {
     tick.in_corner = &corner;
     tick.corner = &pass;
     const auto after = [&](float g) {
+        wait(90);
         frame.g_lat = g;
+        for (int tenth = 0; tenth < 4; ++tenth, wait(0.1)) analysis.observe(tick);
         ask(analysis);
         return of(analysis).grip_used;
     };

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace driving {
 
@@ -17,7 +18,16 @@ bool GripUse::matters(const Tick& tick) {
     return !tick.wet && !tick.takes_it_easy && tick.frame.lap_number >= 2;
 }
 
+// What the tires have held for a moment: a blow throws the car about for less.
+float GripUse::leaned_on(const Tick& tick) {
+    constexpr double moment_s = 0.25;
+    lately_.emplace_back(tick.now, std::isfinite(tick.frame.g_lat) ? std::fabs(tick.frame.g_lat) : 0);
+    while (lately_.size() > 1 && lately_[1].first <= tick.now - moment_s) lately_.pop_front();
+    return std::ranges::min(lately_ | std::views::values);
+}
+
 void GripUse::observe(const Tick& tick) {
+    const float leaned = leaned_on(tick);
     if (spin_.step(tick.frame, tick.now)) {
         now_.clear();  // the car was thrown about, not leaned on
         after_spin_.start(tick.now);
@@ -27,7 +37,7 @@ void GripUse::observe(const Tick& tick) {
     if (!corner_) return;
     float& most = now_[*corner_];
     if (before != corner_) most = 0;
-    if (std::isfinite(tick.frame.g_lat)) most = std::max(most, std::fabs(tick.frame.g_lat));
+    most = std::max(most, leaned);
 }
 
 // Harder tires, or a road that got damp, leave less of the best in every corner alike.

@@ -6,7 +6,9 @@
 #include "driving/tick/tick.h"
 
 #include <cstdint>
+#include <deque>
 #include <map>
+#include <utility>
 
 namespace driving {
 
@@ -21,8 +23,10 @@ struct GripUse {
 
 private:
     [[nodiscard]] float grip_today() const;
+    float leaned_on(const Tick& tick);
 
     using ByCorner = std::map<std::uint8_t, float>;
+    std::deque<std::pair<double, float>> lately_;  // when, and g to either side
     ByCorner now_, best_;                          // g, to the side
     ByCorner last_shares_;                         // of the best, on the last pass
     std::map<std::uint8_t, std::int32_t> low_on_;  // the last lap on which he used little there

@@ -18,6 +18,10 @@ struct Grip : testing::Test, TickMaker {
         frame.session.session_type = telemetry::session_type::practice;
         tick.in_corner = &corner;
     }
+    void lean(GripUse& analysis, float load, double seconds = 0.4) {
+        frame.g_lat = load;
+        for (const double end = tick.now + seconds; tick.now < end; wait(0.03)) analysis.observe(tick);
+    }
 };
 
 TEST_F(Grip, is_shared_between_braking_and_turning) {
@@ -41,10 +45,7 @@ TEST_F(Grip, that_was_found_in_a_corner_is_there_on_the_next_lap) {
     GripUse analysis;
     CornerPass pass{.corner = corner};
     const auto drive = [&](float turning, bool is_valid = true) {
-        for (const float load : {0.5F, turning, 0.3F}) {
-            frame.g_lat = load;
-            analysis.observe(tick);
-        }
+        for (const float load : {0.5F, turning, 0.3F}) lean(analysis, load);
         pass.lap_valid = is_valid;
         tick.corner = &pass;
         const Keys keys = ask(analysis);
@@ -76,13 +77,10 @@ TEST_F(Grip, is_nothing_to_tell_of_after_a_spin) {
         Keys heard;
         for (const float turning : {1.5F, 1.2F, 1.2F}) {
             for (const float load : {turning, spins ? -turning : turning}) {
-                frame.g_lat = load;
                 frame.speed = spins && load < 0 ? 30 : 150;
-                analysis.observe(tick);
-                wait(0.1);
+                lean(analysis, load);
             }
-            frame.g_lat = turning;
-            analysis.observe(tick);
+            lean(analysis, turning);
             tick.corner = &pass;
             heard = ask(analysis);
             tick.corner = nullptr;
@@ -90,6 +88,21 @@ TEST_F(Grip, is_nothing_to_tell_of_after_a_spin) {
             wait(90);
         }
         EXPECT_EQ(heard, spins ? Keys{} : Keys{"grip.medium"});
+    }
+}
+
+TEST_F(Grip, is_not_measured_by_a_blow) {
+    GripUse analysis;
+    const CornerPass pass{.corner = corner, .lap_valid = true};
+    for (int lap = 0; lap < 5; ++lap) {
+        lean(analysis, 1.5F);
+        if (lap == 1) lean(analysis, 2.5F, 0.15);
+        lean(analysis, 1.5F);
+        tick.corner = &pass;
+        EXPECT_EQ(ask(analysis), Keys{}) << lap;
+        tick.corner = nullptr;
+        ++frame.lap_number;
+        wait(90);
     }
 }
 
@@ -102,8 +115,7 @@ TEST_F(Grip, that_the_tires_do_not_have_is_left_in_no_corner) {
             tick.in_corner = nullptr;
             analysis.observe(tick);
             tick.in_corner = &corner;
-            frame.g_lat = 2 * grip * (number == 1 ? in_first_corner : 1);
-            analysis.observe(tick);
+            lean(analysis, 2 * grip * (number == 1 ? in_first_corner : 1));
             const CornerPass pass{.corner = corner, .lap_valid = true};
             tick.corner = &pass;
             for (const std::string& key : ask(analysis)) heard.push_back(fmt::format("{} {}", number, key));
