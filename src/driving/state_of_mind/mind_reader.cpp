@@ -1,6 +1,7 @@
 #include "driving/state_of_mind/mind_reader.h"
 
 #include "base/log.h"
+#include "base/statistics.h"
 #include "driving/analyses/laps/consistency.h"
 #include "driving/analyses/steering/steering.h"
 #include "driving/analyses/technique/throttle.h"
@@ -37,10 +38,15 @@ void MindReader::observe(const Tick& tick) {
 }
 
 void MindReader::lap_done(const LapResult& lap) {
-    if (std::exchange(was_easy_lap_, false))
+    constexpr std::size_t lately = 5;
+    const float peak = std::exchange(peak_, 0.0F);
+    if (std::exchange(was_easy_lap_, false)) {
         handling_.forget_lap();
-    else
-        handling_.lap_done(lap);
+        return;
+    }
+    handling_.lap_done(lap);
+    peaks_.push_back(peak);
+    if (peaks_.size() > lately) peaks_.pop_front();
 }
 
 void MindReader::judge(double now, Analyses& analyses) {
@@ -56,6 +62,7 @@ void MindReader::judge(double now, Analyses& analyses) {
     const Signs signs = read_signs(now, analyses);
     const MentalState before = mind_.now();
     mind_.step(signs, std::min(seconds, longest_s));
+    peak_ = std::max(peak_, mind_.smoothed().overdriving);
     log(signs, before, now);
 }
 
@@ -80,6 +87,7 @@ Signs MindReader::read_signs(double now, Analyses& analyses) const {
     return {.calm = calm,
             .overdriving = std::max({share(stabs_.count, 1.1F), share(fast_corrections_.count, 6.9F) * 5 / 6,
                                      share(in_a_row, 3)}),
+            .usual_overdriving = static_cast<float>(median({peaks_.begin(), peaks_.end()}).value_or(0)),
             .holding_back = share(hesitations_.count, 0.9F) * 2 / 3 + (dawdles ? 1.0F / 3 : 0),
             .calm_laps = calm_laps,
             .is_coached = is_coached_,

@@ -4,6 +4,7 @@
 #include "driving/state_of_mind/state_of_mind.h"
 #include "driving/tick/cooldown.h"
 
+#include <deque>
 #include <optional>
 
 namespace driving {
@@ -36,6 +37,8 @@ private:
     Mistakes mistakes_;
     Lately stabs_, hesitations_, pumping_, fast_corrections_;
     StateOfMind mind_;
+    float peak_ = 0;            // of the overdriving on this lap
+    std::deque<double> peaks_;  // ... and on the last five
     std::uint32_t run_ = 0;
     bool is_coached_ = false, takes_it_easy_ = false, has_keys_ = false, is_held_up_ = false;
     bool was_easy_lap_ = false;   // he did on the way

@@ -47,7 +47,8 @@ MentalState StateOfMind::choose(const Signs& signs) const {
     if (signs.may_tilt && smooth_.calm < 0.5F + ease && smooth_.overdriving > 0.7F - ease)
         return MentalState::tilt;
     if (signs.calm_laps >= 3 && !signs.is_coached && smooth_.calm > 0.8F) return MentalState::flow;
-    if (smooth_.overdriving > 0.5F) return MentalState::pressing;
+    constexpr float plainly = 0.1F;
+    if (smooth_.overdriving > std::max(0.5F, signs.usual_overdriving + plainly)) return MentalState::pressing;
     if (smooth_.holding_back > 0.5F) return MentalState::hesitant;
     return MentalState::calm;
 }

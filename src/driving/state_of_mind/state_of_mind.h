@@ -5,15 +5,16 @@ namespace driving {
 
 using coaching::MentalState;
 
-// What the driving says about the driver. The first three run from 0 to 1.
+// What the driving says about the driver. The first four run from 0 to 1.
 struct Signs {
-    float calm = 0.5F;        // how evenly the driver works
-    float overdriving = 0;    // asking too much of the car
-    float holding_back = 0;   // not trusting it
-    int calm_laps = 0;        // one after another
-    bool is_coached = false;  // a corner still costs time lap after lap
-    bool is_shaken = false;   // a mistake, and no quiet minute since
-    bool may_tilt = false;    // ... not long ago
+    float calm = 0.5F;            // how evenly the driver works
+    float overdriving = 0;        // asking too much of the car
+    float usual_overdriving = 0;  // its peak on a usual lap: so much the road asks, or his way to drive
+    float holding_back = 0;       // not trusting it
+    int calm_laps = 0;            // one after another
+    bool is_coached = false;      // a corner still costs time lap after lap
+    bool is_shaken = false;       // a mistake, and no quiet minute since
+    bool may_tilt = false;        // ... not long ago
 };
 
 // Puts a name to it. Moods change slowly: what lasts a moment changes nothing, and each name has to hold for

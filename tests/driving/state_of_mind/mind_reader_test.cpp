@@ -111,6 +111,23 @@ TEST(StateOfMind, hectic_hands_at_speed_press_and_after_a_contact_they_are_upset
     EXPECT_EQ(driver.mind(), MentalState::calm);
 }
 
+TEST(StateOfMind, what_the_road_asks_on_every_lap_is_no_mood) {
+    Driver driver;
+    const auto presses_on_lap = [&](double hectic_s) {
+        driver.is_hectic = true;
+        driver.drive(hectic_s);
+        const bool presses = driver.mind() == MentalState::pressing;
+        driver.is_hectic = false;
+        driver.drive(90 - hectic_s);
+        return presses;
+    };
+    EXPECT_TRUE(presses_on_lap(35));
+    for (int lap = 2; lap < 6; ++lap) EXPECT_FALSE(presses_on_lap(35)) << lap;
+    for (int lap = 6; lap < 10; ++lap) presses_on_lap(0);
+    EXPECT_TRUE(presses_on_lap(35)) << "he has driven calmly since";
+    EXPECT_TRUE(presses_on_lap(35)) << "one wild lap is not his way";
+}
+
 TEST(StateOfMind, who_waits_with_the_throttle_on_every_straight_holds_back) {
     Driver driver;
     driver.waits_on_throttle = true;
