@@ -23,7 +23,6 @@ database::SetupIssueRecord issue_of(AidStep step, const Moment& moment, const st
             .affected_area = aid_name(step),
             .description = words,
             .recommendation = words,
-            .telemetry_evidence = moment.is_wet ? R"({"is_wet":1})" : R"({"is_wet":0})",
             .confidence = 100,
             .lap_number = moment.lap,
             .source = "driver",

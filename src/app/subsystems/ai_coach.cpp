@@ -41,8 +41,7 @@ std::optional<ai_coach::ElectronicsRequests::Moment> moment_of(const driving::Li
     const auto frame = game.last_frame.get()->frame;
     return {{.session = *session,
              .lap = frame ? std::optional(frame->lap_number) : std::nullopt,
-             .now = game.session_seconds,
-             .is_wet = frame && frame->session.is_wet()}};
+             .now = game.session_seconds}};
 }
 
 }

@@ -463,14 +463,13 @@ TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
     EXPECT_GT(all.minutes, 6);
 }
 
-TEST_F(SessionFacts, a_repeated_request_adds_its_step_and_holds_for_its_weather) {
+TEST_F(SessionFacts, a_repeated_request_adds_its_step_and_is_confirmed_again) {
     drive_three_laps();
     const ElectronicsRequests requests{store, queue, texts};
-    const auto ask_for_more = [&](bool is_wet = false) {
+    const auto ask_for_more = [&] {
         queue.lock()->clear();
-        const double now = seconds_between(connected, clock.now());
-        requests.apply_voice_electronics({.tc = true, .up = true},
-                                         {rows.session.get().value(), 4, now, is_wet});
+        requests.apply_voice_electronics({.tc = true, .up = true}, {rows.session.get().value(), 4,
+                                                                    seconds_between(connected, clock.now())});
         EXPECT_EQ(queue.lock()->lines_waiting(), 1U);
         clock.advance(std::chrono::seconds(3));
     };
@@ -478,11 +477,10 @@ TEST_F(SessionFacts, a_repeated_request_adds_its_step_and_holds_for_its_weather)
     ask_for_more();
     ASSERT_TRUE(mark_issue_applied(*store.lock(), 1, {"in the car"}).value());
     ask_for_more();
-    ask_for_more(true);
-    EXPECT_THAT(all<std::string>("SELECT format('%g, wet: %d', json_extract(action_json, '$.amount'), "
-                                 "json_extract(telemetry_evidence, '$.is_wet')) FROM setup_issues "
-                                 "WHERE source = 'driver' ORDER BY issue_id"),
-                ElementsAre("2, wet: 0", "1, wet: 0", "1, wet: 1"));
+    EXPECT_THAT(
+        all<std::string>("SELECT json_extract(action_json, '$.direction', '$.amount') FROM setup_issues "
+                         "WHERE source = 'driver' ORDER BY issue_id"),
+        ElementsAre(R"(["increase",2.0])", R"(["increase",1.0])"));
 }
 
 }
