@@ -441,7 +441,6 @@ TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
     const simulator::Mistake lugging{simulator::MistakeKind::wrong_gear, 2482, 3};
     const simulator::Drive race({.cars = 1, .habits = simulator::Habits{.mistakes = {slow, lugging}}});
     game = names::GameKind::ACC;
-    waits_for_samples = false;
     phase.reset();
     for (double time = 0; frame.lap_number < 4; time += 0.033) {
         frame = simulator::frame_of(race.at(time));
