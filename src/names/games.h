@@ -43,12 +43,16 @@ struct Game {
     std::string_view id;            // in settings, events and the database
     std::string_view display_name;  // in messages
     GameCapabilities can;
+    float slip_limit = 1;  // what it tells of a wheel that spins or locks
     MapZ map_z = MapZ::up;
     CoachLoad coach = {};
     // Its circuits come from many hands: the laps of one may begin anywhere, whatever its name.
     bool has_made_up_tracks = false;
     bool layouts_differ = true;  // in their corners
 };
+
+// Where slip is a share of the road's speed. Other games tell it as a share of the grip.
+inline constexpr float slip_by_road_speed = 0.14F;
 
 inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::ACC,
@@ -72,11 +76,13 @@ inline constexpr std::array<Game, 9> games{{
     {.kind = GameKind::RaceRoom,
      .id = "raceroom",
      .display_name = "RaceRoom Racing Experience",
-     .can = {.wheel_slip = true, .standings = true, .slides = false, .safety_car = false}},
+     .can = {.wheel_slip = true, .standings = true, .slides = false, .safety_car = false},
+     .slip_limit = slip_by_road_speed},
     {.kind = GameKind::LMU,
      .id = "lmu",
      .display_name = "Le Mans Ultimate",
-     .can = {.weather = true, .wheel_slip = true, .standings = true}},
+     .can = {.weather = true, .wheel_slip = true, .standings = true},
+     .slip_limit = slip_by_road_speed},
     {.kind = GameKind::IRacing,
      .id = "iracing",
      .display_name = "iRacing",
@@ -86,11 +92,13 @@ inline constexpr std::array<Game, 9> games{{
      .id = "f1",
      .display_name = "F1",
      .can = {.weather = true, .wheel_slip = true, .standings = true},
+     .slip_limit = slip_by_road_speed,
      .map_z = MapZ::down},
     {.kind = GameKind::AMS2,
      .id = "ams2",
      .display_name = "Automobilista 2",
-     .can = {.weather = true, .wheel_slip = true, .standings = true}},
+     .can = {.weather = true, .wheel_slip = true, .standings = true},
+     .slip_limit = slip_by_road_speed},
     {.kind = GameKind::Forza,
      .id = "forza",
      .display_name = "Forza Motorsport",

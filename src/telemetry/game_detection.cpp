@@ -72,22 +72,23 @@ std::vector<GameKind> running_games(const GameEvidence& evidence) {
     const bool kunos = evidence.block_in_use("acpmf_graphics");
     const bool assetto_corsa = kunos_game_among(evidence.programs) == GameKind::AC;
     const bool competizione = kunos && acc_or_ac(evidence) != GameKind::AC;
+    // In the order in which one is chosen, and whether it can tell of itself by now. The program is enough
+    // for those without a block, and for LMU, whose blocks come with a plug-in that may be missing.
     const std::pair<GameKind, bool> looks[] = {
         {GameKind::ACC, competizione},
         {GameKind::ACEvo, evidence.block_in_use("acevo_pmf_graphics")},
         {GameKind::AC, (kunos && !competizione) || assetto_corsa},
-        {GameKind::AMS2, is_running(GameKind::AMS2, evidence.programs)},
-        {GameKind::Forza, runs_forza(evidence.programs)},
-        {GameKind::F1, runs_f1(evidence.programs)},
+        {GameKind::AMS2, true},
+        {GameKind::Forza, true},
+        {GameKind::F1, true},
         {GameKind::IRacing, evidence.block_in_use("IRSDKMemMapFileName")},
-        // Its blocks come with a plug-in, which may be missing
-        {GameKind::LMU, is_running(GameKind::LMU, evidence.programs)},
+        {GameKind::LMU, true},
         {GameKind::RaceRoom, evidence.block_in_use("$R3E")},
     };
     std::vector<GameKind> running;
     // On Windows other tools for sim racers make a game's blocks before it runs, and keep them after its end.
-    for (const auto& [game, is_there] : looks)
-        if (is_there && is_running(game, evidence.programs)) running.push_back(game);
+    for (const auto& [game, can_tell] : looks)
+        if (can_tell && is_running(game, evidence.programs)) running.push_back(game);
     return running;
 }
 

@@ -24,8 +24,7 @@ constexpr float noticeable = 0.05F;  // s
 
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 std::string tenths(float value) { return fmt::format("{:.1f}", value); }
-std::int64_t milliseconds(float seconds) { return saturated<std::int64_t>(std::round(seconds * 1000)); }
-std::string lap_time(float seconds) { return driving::lap_time_phrase(milliseconds(seconds)); }
+std::string lap_time(float seconds) { return driving::lap_time_phrase(driving::milliseconds(seconds)); }
 std::string gap(float seconds) { return driving::seconds_phrase(saturated<std::int64_t>(seconds * 1000)); }
 
 // Each with a mark at its end; empty ones are left out.
@@ -47,8 +46,8 @@ std::string pace_sentence(const Summary& session, const Texts& texts) {
     const float delta = session.last_lap - std::max(session.personal_best, session.beaten_best);
     const std::string lap = lap_time(session.last_lap), best = lap_time(session.personal_best);
     if (delta > noticeable && lap != best) {
-        const std::string behind =
-            driving::lap_gap_phrase(milliseconds(session.last_lap), milliseconds(session.personal_best));
+        const std::string behind = driving::lap_gap_phrase(driving::milliseconds(session.last_lap),
+                                                           driving::milliseconds(session.personal_best));
         return texts.translate("diff.big_generic", {{"current", lap}, {"delta", behind + "s"}, {"pb", best}});
     }
     if (delta < -noticeable) return texts.translate("diff.new_pb", {{"current", lap}, {"gain", gap(-delta)}});

@@ -282,15 +282,13 @@ std::optional<AidStep> aid_step(Words said) {
     const std::string bare = normalize_for_matching(text);
     std::optional<AidStep> last;  // "More tc. No, less tc."
     std::size_t last_end = 0;
-    for (const auto& [words, all, as, step] : orders()) {
-        if (as == As::all) {
-            if (bare == all) return step;
-            continue;
-        }
-        if (as == As::request) continue;
+    for (const Order& order : orders()) {
+        if (order.as == As::all && order.bare == bare) return order.step;
+        if (order.as != As::words) continue;
+        const std::string& words = order.words;
         for (std::size_t at = text.find(words, last_end); at != text.npos; at = text.find(words, at + 1)) {
             if (!is_order(text, at, at + words.size())) continue;
-            last = step;
+            last = order.step;
             last_end = at + words.size();
         }
     }

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <map>
-#include <span>
 
 namespace ai_coach {
 
@@ -43,16 +42,23 @@ const std::vector<TopicStems>& topic_stems() {
     return loaded;
 }
 
-// Of each language, those of several words first
-using SmallWords = std::map<std::string, std::vector<std::string>>;
+// "Can you tell me" goes as a whole, before "tell" does.
+struct SmallWords {
+    std::vector<std::string> phrases, words;
+};
 
-const SmallWords& small_words() {
-    static const SmallWords loaded = [] {
-        const auto read = asset("questions/small_words.json").and_then(from_json<SmallWords>);
+const std::map<std::string, SmallWords>& small_words() {
+    static const std::map<std::string, SmallWords> loaded = [] {
+        using Lists = std::map<std::string, std::vector<std::string>>;
+        const auto read = asset("questions/small_words.json").and_then(from_json<Lists>);
         if (!read) log_error("Failed to read the small words of spoken questions: {}", read.error().text);
-        auto found = read.value_or(SmallWords{});
-        for (auto& [language, words] : found)
-            for (std::string& word : words) word = in_question(word + " ");
+        std::map<std::string, SmallWords> found;
+        for (const auto& [language, list] : read.value_or(Lists{})) {
+            SmallWords& small = found[language];
+            for (const std::string& each : list)
+                (each.find(' ') != each.npos ? small.phrases : small.words)
+                    .push_back(in_question(each + " "));
+        }
         return found;
     }();
     return loaded;
@@ -61,8 +67,7 @@ const SmallWords& small_words() {
 // "Do I have a penalty?" But not "Does the leader have a penalty?" or "When do I serve my penalty?": what
 // remains beside the stems and small words makes it another question.
 bool asks_only_for(const TopicStems& row, std::string question) {
-    using Parts = std::span<const std::string>;
-    const auto take_out = [&](Parts parts) {
+    const auto take_out = [&](const std::vector<std::string>& parts) {
         for (const std::string& part : parts)
             for (std::size_t at = 0; (at = question.find(part, at)) != question.npos;) {
                 const std::size_t mark = question.size() - 2;  // " ?" stays
@@ -72,14 +77,12 @@ bool asks_only_for(const TopicStems& row, std::string question) {
     const std::size_t length = question.size();
     take_out(row.stems);
     if (question.size() == length) return false;
+    static const SmallWords none;
     const auto of_language = small_words().find(row.language);
-    const auto small = of_language == small_words().end() ? Parts() : Parts(of_language->second);
-    // "Can you tell me" goes as a whole, before "tell" does.
-    const auto is_one_word = [](const std::string& part) { return std::ranges::count(part, ' ') == 2; };
-    const auto phrases = static_cast<std::size_t>(std::ranges::find_if(small, is_one_word) - small.begin());
-    take_out(small.first(phrases));
+    const SmallWords& small = of_language == small_words().end() ? none : of_language->second;
+    take_out(small.phrases);
     take_out(row.beside);
-    take_out(small.subspan(phrases));
+    take_out(small.words);
     return question == " ?";
 }
 

@@ -56,11 +56,7 @@ void take_over_acc_broadcasting(const commands::GameSwitch& parts) {
     if (const auto done = reload_acc_broadcasting(parts); !done) log_info("{}", done.error().text);
 }
 
-bool is_driven(const telemetry::TelemetryData& frame) {
-    using enum telemetry::GameSessionStatus;
-    const auto status = frame.game_session_status;
-    return frame.speed > 5 && (status == Active || status == Unknown);
-}
+bool is_driven(const telemetry::TelemetryData& frame) { return frame.speed > 5 && frame.may_be_driven(); }
 
 // Looks into a game that is not the chosen one, for as long as its first frames may take.
 bool is_other_driven(const commands::GameSwitch& parts, names::GameKind game, const Clock& clock,

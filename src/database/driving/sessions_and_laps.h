@@ -143,7 +143,7 @@ constexpr auto description(Of<SessionLapSummary>) {
 }
 Result<SessionLapSummary> get_session_lap_summary(Database& db, std::int64_t session_id);
 
-// The times of these laps. What is left out limits nothing.
+// Which laps of a session. What is left out limits nothing.
 struct LapRange {
     std::optional<std::int32_t> after, up_to;  // lap numbers
     std::optional<bool> wet;                   // a lap of unknown weather counts as either

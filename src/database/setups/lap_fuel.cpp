@@ -19,16 +19,16 @@ Result<> add_fuel(Database& db, std::int64_t lap_id, LapFuelRow& lap) {
 }
 
 Result<std::vector<LapFuelRow>> get_session_lap_fuel(Database& db, std::int64_t session_id,
-                                                     const FuelLaps& which) {
+                                                     const LapRange& range) {
     const auto found = TRY((db.rows<std::int64_t, LapFuelRow>(
         {"SELECT l.lap_id, l.lap_number, l.lap_time, NULL, l.lap_number - IFNULL(l.last_in_pits, 0) FROM",
          "(SELECT *, MAX(lap_number) FILTER (WHERE visited_pit_lane = 1) OVER (ORDER BY lap_number)",
          "AS last_in_pits FROM laps WHERE session_id = ?1) l", "WHERE l.visited_pit_lane = 0 AND",
-         is_good_lap, "AND", without_an_incident, "AND (?2 IS NULL OR", had_one_weather, "AND (",
-         has_unknown_weather, "OR", is_wet_lap, "= ?2))",
-         "AND (?3 IS NULL OR l.completed_at <= ?3) AND (?4 IS NULL OR l.lap_number >= ?4)",
-         "ORDER BY l.lap_number"},
-        session_id, which.wet, which.completed_by, which.from_lap)));
+         is_good_lap, "AND", without_an_incident,
+         "AND (?2 IS NULL OR l.lap_number > ?2) AND (?3 IS NULL OR l.lap_number <= ?3)", "AND (?4 IS NULL OR",
+         had_one_weather, "AND (", has_unknown_weather, "OR", is_wet_lap, "= ?4))",
+         "AND (?5 IS NULL OR l.completed_at <= ?5) ORDER BY l.lap_number"},
+        session_id, range.after, range.up_to, range.wet, range.completed_by)));
     std::vector<LapFuelRow> laps;
     Result<> fuel_read;
     for (const auto& [lap_id, lap] : found) {

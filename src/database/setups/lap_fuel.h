@@ -1,5 +1,6 @@
 #pragma once
 #include "database/database.h"
+#include "database/driving/sessions_and_laps.h"
 
 namespace database {
 
@@ -15,15 +16,9 @@ constexpr auto description(Of<LapFuelRow>) {
                   field<&R::laps_since_pits>());
 }
 
-// What is left out limits nothing.
-struct FuelLaps {
-    std::optional<bool> wet = {};  // a lap of unknown weather counts as either
-    std::optional<std::int64_t> completed_by = {};
-    std::optional<std::int32_t> from_lap = {};
-};
 // The laps that show a setup's pace: good, without the pit lane, a spin, an off or a hit. Without the samples
 // attached they come without fuel.
 Result<std::vector<LapFuelRow>> get_session_lap_fuel(Database& db, std::int64_t session_id,
-                                                     const FuelLaps& which = {});
+                                                     const LapRange& range = {});
 
 }

@@ -1,5 +1,6 @@
 #include "driving/analyses/phrases.h"
 
+#include "base/numbers.h"
 #include "base/sentences.h"
 #include "base/texts.h"
 
@@ -10,6 +11,8 @@
 #include <cmath>
 
 namespace driving {
+
+std::int64_t milliseconds(double seconds) { return saturated<std::int64_t>(std::round(seconds * 1000)); }
 
 std::string lap_time_phrase(std::int64_t ms) {
     const std::int64_t tenths = ms / 100;

@@ -11,6 +11,7 @@
 namespace driving {
 
 using coaching::delta_phrase;
+[[nodiscard]] std::int64_t milliseconds(double seconds);
 // "1:28.9"; "58.9s"
 [[nodiscard]] std::string lap_time_phrase(std::int64_t ms);
 // How far a lap was off a better one: "0.6", as who hears both times would reckon it. At least a tenth.

@@ -11,7 +11,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 namespace driving {
 
@@ -55,8 +54,6 @@ bool is_out_of_reach(double best, Database& db, const DriverHistory::Session& se
                   return !driven || !*driven || std::ranges::min((*driven)->lap_times) < near * best;
               });
 }
-
-std::int64_t milliseconds(double seconds) { return std::llround(std::max(seconds, 0.0) * 1000); }
 
 coaching::CoachingMessage celebration(coaching::Trigger trigger, std::string_view what, Priority priority,
                                       std::string text) {

@@ -40,10 +40,9 @@ void HapticEngine::run(Receiver<Message> inbox, const settings::HapticConfig& co
 telemetry::Step HapticEngine::step() const {
     // The readers go on answering the last frame while the game rests, and nobody drives in a replay.
     return {.frame = [this, last = std::optional<double>()](const telemetry::FrameTick& tick) mutable {
-        using enum telemetry::GameSessionStatus;
-        const auto& [time, status] = std::tie(tick.frame->timestamp, tick.frame->game_session_status);
+        const double time = tick.frame->timestamp;
         const bool is_new = std::exchange(last, time) != time;
-        if (is_new && (status == Active || status == Unknown) && tick.settings->haptic.enabled)
+        if (is_new && tick.frame->may_be_driven() && tick.settings->haptic.enabled)
             messages_.send(haptic_telemetry(*tick.frame));
     }};
 }

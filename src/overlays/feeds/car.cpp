@@ -66,16 +66,7 @@ std::optional<telemetry::Wheels> overlay_wheel_slip(const Moment& now) {
     return slip;
 }
 
-float slip_limit(const Moment& now) {
-    constexpr float of_grip = 1, of_road_speed = 0.14F;
-    switch (now.tick.game) {
-        case names::GameKind::LMU:
-        case names::GameKind::F1:
-        case names::GameKind::RaceRoom:
-        case names::GameKind::AMS2: return of_road_speed;
-        default: return of_grip;
-    }
-}
+float slip_limit(const Moment& now) { return names::game(now.tick.game).slip_limit; }
 
 std::optional<DamageData> damage_indicator(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;

@@ -76,7 +76,7 @@ constexpr auto description(Of<LiveTelemetryData>) {
 [[nodiscard]] std::optional<SpeedometerData> speedometer(const Moment& now);
 [[nodiscard]] std::optional<GForceData> gforce_meter(const Moment& now);
 [[nodiscard]] std::optional<telemetry::Wheels> overlay_wheel_slip(const Moment& now);
-// What it is of a wheel that spins or locks: each game has its own scale.
+// What the slip is of a wheel that spins or locks
 [[nodiscard]] float slip_limit(const Moment& now);
 [[nodiscard]] std::optional<DamageData> damage_indicator(const Moment& now);  // none while it is whole
 [[nodiscard]] std::optional<LiveTelemetryData> live_telemetry(const Moment& now);

@@ -92,7 +92,7 @@ const CarRecords::Laps& CarRecords::clean_laps(std::int64_t session, bool wet,
                                                std::optional<std::int64_t> until) {
     const auto [entry, is_new] = laps_.try_emplace({session, wet, until});
     if (!is_new) return entry->second;
-    entry->second = database::get_session_lap_fuel(db_, session, {wet, until});
+    entry->second = database::get_session_lap_fuel(db_, session, {.wet = wet, .completed_by = until});
     if (!entry->second)
         pipeline_log.info("[SETUP] CVX-5985: could not read session {}'s laps: {}", session,
                           entry->second.error().text);

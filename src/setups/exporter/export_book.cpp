@@ -198,8 +198,8 @@ void ExportBook::add_slides(Workbench& bench, const database::Slides& slides) co
 
 void ExportBook::check_pace(Workbench& bench, std::uint64_t number, std::int32_t lap) {
     if (number != last_.number || !last_.session_id || !last_.confirmation_lap || last_.frozen) return;
-    auto laps = database::get_session_lap_fuel(bench.db, *last_.session_id,
-                                               {.wet = last_.wet, .from_lap = last_.confirmation_lap});
+    auto laps = database::get_session_lap_fuel(
+        bench.db, *last_.session_id, {.after = *last_.confirmation_lap - 1, .up_to = lap, .wet = last_.wet});
     if (!laps)
         return step_log.info("[SETUP] CVX-5955 lap read failed for session {}: {}", *last_.session_id,
                              laps.error().text);

@@ -24,11 +24,7 @@ bool is_in(const Seat& seat, const FrameTick& tick) {
            && seat.game == tick.game;
 }
 
-// Not in a pause, a replay or the menus, and not somebody else's car.
-bool is_own_driving(const FrameTick& tick) {
-    const GameSessionStatus status = tick.frame->game_session_status;
-    return !tick.spectator && (status == GameSessionStatus::Active || status == GameSessionStatus::Unknown);
-}
+bool is_own_driving(const FrameTick& tick) { return !tick.spectator && tick.frame->may_be_driven(); }
 
 void have_prepared(const StepState& state, const TelemetryData& frame) {
     state.parts.exporter.post({.name = "prepare",

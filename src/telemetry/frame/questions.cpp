@@ -210,6 +210,11 @@ Told<bool> TelemetryData::tc_works() const { return works(tc, tc_in_action); }
 
 Told<bool> TelemetryData::abs_works() const { return works(abs, abs_in_action); }
 
+bool TelemetryData::may_be_driven() const {
+    return game_session_status == GameSessionStatus::Active
+           || game_session_status == GameSessionStatus::Unknown;
+}
+
 bool TelemetryData::is_out_of_car() const { return game_session_status == GameSessionStatus::MenuOrInactive; }
 
 bool TelemetryData::is_below_cornering_speed() const { return speed < 20; }

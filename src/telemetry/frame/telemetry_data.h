@@ -268,6 +268,8 @@ struct TelemetryData {
     [[nodiscard]] Told<bool> tc_works() const;
     [[nodiscard]] Told<bool> abs_works() const;
     [[nodiscard]] std::optional<float> kerb_vibration_opt() const;
+    // Not in a pause, a replay or the menus, as far as the game tells it
+    [[nodiscard]] bool may_be_driven() const;
     [[nodiscard]] bool is_out_of_car() const;  // in the menus or the garage, or a team-mate drives
     // No corner is that slow: he has spun, or stands.
     [[nodiscard]] bool is_below_cornering_speed() const;

@@ -8,7 +8,6 @@
 #include "driving/tick/analyses.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace driving {
 
@@ -18,8 +17,6 @@ using coaching::Trigger;
 namespace {
 
 using Sectors = std::array<std::int64_t, 3>;
-
-std::int64_t milliseconds(double seconds) { return std::llround(seconds * 1000); }
 
 coaching::CoachingMessage line(std::string key, Priority priority, double expiry_s, NamedValues values = {},
                                Trigger trigger = Trigger::none) {

@@ -46,7 +46,8 @@ std::string name_of(const OpponentData& car, const Tick& tick) {
 void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const telemetry::DrivenLap& lap = tick.lap->driven;
     own_.begin_stint_after(tick.own_pits.stops);
-    pace_before_ = own_.pace();
+    // Who is behind is still on the lap that he has just ended, and with each one the tires fade.
+    const auto pace_before = own_.pace();
     if (lap.lap_number >= 2 && !lap.visited_pit_lane && !tick.lap->notes.was_neutralized)
         own_.add(static_cast<float>(lap.lap_time));
     // He is at the line, where the last lap begins: that it is near is no reason to be silent.
@@ -55,7 +56,7 @@ void RacePace::judge(const Tick& tick, Lines& lines, Analyses& all) {
         || (has_spoken_ && !rest_.is_due(tick.now)))
         return;
     const Rivals& rivals = all.get<Rivals>();
-    Line line = threat(tick, rivals);
+    Line line = threat(tick, rivals, pace_before);
     if (!line) line = attack(tick, rivals);
     if (!line && !has_spoken_ && !is_last_lap(tick)) line = trend(tick);
     if (!line) return;
@@ -80,8 +81,8 @@ std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& n
     return Chase{&*car, neighbour->gap, gain, std::max(static_cast<std::int32_t>(until), 1)};
 }
 
-RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals) const {
-    const auto threat = chase(tick.place.behind, pace_before_, tick, rivals);
+RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals, std::optional<float> own) {
+    const auto threat = chase(tick.place.behind, own, tick, rivals);
     if (!threat || threat->gain < 0) return std::nullopt;
     const float laps = threat->gap / threat->gain;
     const NamedValue pos{"pos", tick.place.position + 1}, name{"name", name_of(*threat->car, tick)},

@@ -23,13 +23,11 @@ private:
     [[nodiscard]] static std::optional<Chase> chase(const std::optional<Neighbour>& car,
                                                     std::optional<float> own, const Tick& tick,
                                                     const Rivals& rivals);
-    [[nodiscard]] Line threat(const Tick& tick, const Rivals& rivals) const;
+    [[nodiscard]] static Line threat(const Tick& tick, const Rivals& rivals, std::optional<float> own);
     [[nodiscard]] Line attack(const Tick& tick, const Rivals& rivals) const;
     [[nodiscard]] Line trend(const Tick& tick) const;
 
     RecentLaps own_;
-    // Without the lap that he has just ended: who is behind is still on it, and with each one the tires fade.
-    std::optional<float> pace_before_;
     bool has_spoken_ = false;
     Cooldown rest_{60};
 };
