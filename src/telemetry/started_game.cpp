@@ -28,12 +28,10 @@ bool StartedGame::is_wanted(const Open& open, Instant now) const {
 }
 
 bool StartedGame::may_look_at_others(Instant now) {
-    constexpr std::chrono::seconds to_be_heard{15};
-    const Open* chosen = find(*chosen_);
-    if (has_heard_ || !chosen || chosen->since) return false;
-    if (!silent_since_) silent_since_ = now;
-    if (now - *silent_since_ < to_be_heard) return false;
-    silent_since_ = now;
+    constexpr std::chrono::seconds to_drive_on{15};
+    if (!rests_since_) rests_since_ = now;
+    if (now - *rests_since_ < to_drive_on) return false;
+    rests_since_ = now;
     return true;
 }
 
@@ -47,16 +45,19 @@ std::optional<names::GameKind> StartedGame::step(const Look& look, Instant now) 
         for (Open& open : open_) open.is_passed_over = is_new_choice;
     // What was heard of one that has just ended may be seconds old.
     is_elsewhere_ = !runs && !has_ended && (look.is_heard || (is_elsewhere_ && !is_new_choice));
-    has_heard_ |= look.is_heard;
-    if (look.is_driven && !has_ended) return std::nullopt;
-    auto started = std::ranges::find_if(open_, [&](const Open& open) { return is_wanted(open, now); });
-    if (started == open_.end() && may_look_at_others(now))
-        started = std::ranges::find_if(open_, [&](const Open& open) {
-            return open.game != chosen_ && !open.since && !open.is_passed_over
-                   && look.is_other_driven(open.game);
+    if (look.is_driven && !has_ended) {
+        rests_since_.reset();
+        return std::nullopt;
+    }
+    auto next = std::ranges::find_if(open_, [&](const Open& open) { return is_wanted(open, now); });
+    if (next == open_.end() && may_look_at_others(now))
+        next = std::ranges::find_if(open_, [&](const Open& open) {
+            return open.game != chosen_ && !open.is_passed_over && look.is_other_driven(open.game);
         });
-    if (started == open_.end()) return std::nullopt;
-    return chosen_ = started->game;
+    if (next == open_.end()) return std::nullopt;
+    for (Open& open : open_) open.since.reset();  // no start is followed twice
+    rests_since_.reset();
+    return chosen_ = next->game;
 }
 
 }

@@ -10,8 +10,8 @@ namespace telemetry {
 
 // Which game to change to when the driver has started another one than he chose. Once for each start: who
 // then chooses by hand keeps that. The chosen one may still be open, in its menus or hung at its end. Then
-// the other one has to be started after it, and never takes the place of a car that moves. Of those that were
-// open before the program nobody knows which was the last: it is the one that is driven.
+// the other one has to be started after it, and never takes the place of a car that moves. Of several that
+// are left open he may go back to any: it is the one that is driven.
 class StartedGame {
 public:
     using Games = std::vector<names::GameKind>;
@@ -30,7 +30,7 @@ public:
 private:
     struct Open {
         names::GameKind game;
-        std::optional<Instant> since;  // none: it was there first
+        std::optional<Instant> since;  // its start. None: it was there first, or this was followed
         bool is_passed_over = false;   // by hand
     };
 
@@ -42,8 +42,7 @@ private:
     std::vector<Open> open_;
     std::optional<names::GameKind> chosen_;
     bool is_elsewhere_ = false;  // the chosen one, as on a console: nobody sees whether it still runs
-    bool has_heard_ = false;     // any game
-    std::optional<Instant> silent_since_;
+    std::optional<Instant> rests_since_;  // or was looked for another one since
 };
 
 }

@@ -147,15 +147,19 @@ TEST_F(StartedGameTest, never_takes_the_place_of_a_car_that_moves) {
     EXPECT_EQ(look({LMU}), Followed(LMU));
 }
 
-TEST_F(StartedGameTest, is_the_driven_one_of_those_that_were_open_first) {
+TEST_F(StartedGameTest, is_the_driven_one_of_those_that_are_left_open) {
     EXPECT_EQ(look({ACC, LMU}), Followed());
     EXPECT_EQ(look({ACC, LMU}, silent, long_after), Followed()) << "both rest in their menus";
     driven_unheard = LMU;
     EXPECT_EQ(look({ACC, LMU}), Followed()) << "the chosen one may be heard any moment";
     EXPECT_EQ(look({ACC, LMU}, silent, long_after), Followed(LMU));
-    driven_unheard = ACC;
-    EXPECT_EQ(look({ACC, LMU}, stands), Followed());
-    EXPECT_EQ(look({ACC, LMU}, silent, long_after), Followed()) << "it was heard: this is a pause";
+    driven_unheard = {};
+    EXPECT_EQ(look({ACC, LMU, F1}, stands), Followed(F1));
+    driven_unheard = LMU;
+    EXPECT_EQ(look({ACC, LMU, F1}, stands), Followed());
+    EXPECT_EQ(look({ACC, LMU, F1}, stands, long_after), Followed(LMU)) << "he only had a look at it";
+    EXPECT_EQ(look({ACC, LMU, F1}, moves), Followed());
+    EXPECT_EQ(look({ACC, LMU, F1}, stands), Followed()) << "its start was followed before";
 }
 
 TEST_F(StartedGameTest, is_not_looked_for_against_the_driver) {
