@@ -47,6 +47,7 @@ CREATE TABLE IF NOT EXISTS laps (
     track_grip_is_surface INTEGER,
     is_wet INTEGER,  -- NULL: the simulator tells no weather
     weather_turned INTEGER NOT NULL DEFAULT 0,
+    track_temp INTEGER,  -- °C; NULL: the simulator tells none, or the lap is older
     track_layout TEXT,
     car_name TEXT,  -- NULL: that of the session
     FOREIGN KEY (session_id) REFERENCES sessions(session_id)
@@ -135,9 +136,11 @@ Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid) {
 Result<> record_lap_conditions(Database& db, std::int64_t lap_id, const LapConditions& conditions) {
     return db.run(
         "UPDATE laps SET track_grip_min = ?2, track_grip_max = ?3, rain_intensity_max = ?4, "
-        "track_grip_is_surface = ?5, is_wet = ?6, weather_turned = ?7 WHERE lap_id = ?1",
+        "track_grip_is_surface = ?5, is_wet = ?6, weather_turned = ?7, track_temp = ?8 "
+        "WHERE lap_id = ?1",
         lap_id, conditions.track_grip_min, conditions.track_grip_max, conditions.rain_intensity_max,
-        conditions.track_grip_is_surface, conditions.is_wet, conditions.weather_turned);
+        conditions.track_grip_is_surface, conditions.is_wet, conditions.weather_turned,
+        conditions.track_temp);
 }
 
 Result<> exclude_lap_from_coaching(Database& db, std::int64_t lap_id, std::string_view reason,

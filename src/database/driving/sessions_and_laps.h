@@ -43,8 +43,9 @@ Result<> set_lap_valid(Database& db, std::int64_t lap_id, bool is_valid);
 struct LapConditions {
     std::optional<std::int32_t> track_grip_min, track_grip_max, rain_intensity_max;
     bool track_grip_is_surface = false;
-    std::optional<bool> is_wet;   // at any time; none: the game tells no weather
-    bool weather_turned = false;  // dry in one part, wet in another: like no other lap
+    std::optional<bool> is_wet;              // at any time; none: the game tells no weather
+    bool weather_turned = false;             // dry in one part, wet in another: like no other lap
+    std::optional<std::int32_t> track_temp;  // °C, at its end
 };
 Result<> record_lap_conditions(Database& db, std::int64_t lap_id, const LapConditions& conditions);
 

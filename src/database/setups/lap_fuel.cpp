@@ -21,7 +21,8 @@ Result<> add_fuel(Database& db, std::int64_t lap_id, LapFuelRow& lap) {
 Result<std::vector<LapFuelRow>> get_session_lap_fuel(Database& db, std::int64_t session_id,
                                                      const LapRange& range) {
     const auto found = TRY((db.rows<std::int64_t, LapFuelRow>(
-        {"SELECT l.lap_id, l.lap_number, l.lap_time, NULL, l.lap_number - IFNULL(l.last_in_pits, 0) FROM",
+        {"SELECT l.lap_id, l.lap_number, l.lap_time, NULL, l.lap_number - IFNULL(l.last_in_pits, 0), "
+         "l.track_temp FROM",
          "(SELECT *, MAX(lap_number) FILTER (WHERE visited_pit_lane = 1) OVER (ORDER BY lap_number)",
          "AS last_in_pits FROM laps WHERE session_id = ?1) l", "WHERE l.visited_pit_lane = 0 AND",
          is_good_lap, "AND", without_an_incident,

@@ -20,6 +20,7 @@ void LapNotes::add(const telemetry::TelemetryData& frame) {
     keep(conditions.track_grip_min, frame.session.track_grip, least);
     keep(conditions.track_grip_max, frame.session.track_grip, most);
     keep(conditions.rain_intensity_max, frame.session.rain_intensity, most);
+    if (frame.session.track_temp) conditions.track_temp = frame.session.track_temp;
     conditions.track_grip_is_surface |= frame.session.track_grip_is_surface;
     const bool is_wet = frame.is_wet();  // where the game tells no weather, rain tyres do
     if (is_wet || frame.session.tells_weather()) {

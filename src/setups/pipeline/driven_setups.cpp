@@ -39,12 +39,8 @@ LeverValues lever_values(const SetupSnapshot& snapshot, bool with_fast_bump) {
     return values;
 }
 
-template <class Filter>
-std::vector<Group> groups_of(const DrivenSetups& driven, Filter takes_part) {
-    DrivenSetups members;
-    std::ranges::copy_if(driven, std::back_inserter(members), [&](const DrivenSetup* setup) {
-        return !setup->snapshot.is_proposal && takes_part(setup->snapshot);
-    });
+std::vector<Group> groups_of(DrivenSetups members) {
+    std::erase_if(members, [](const DrivenSetup* setup) { return setup->snapshot.is_proposal; });
     // Setups from before that column still group with the newer ones.
     const bool with_fast_bump = std::ranges::all_of(
         members, [](const DrivenSetup* setup) { return setup->snapshot.bump_fast.has_value(); });
@@ -72,7 +68,20 @@ std::string decided_names(const Winner& winner) {
     return fmt::to_string(fmt::join(names, ","));
 }
 
+// With any setup a lap takes longer on a hotter track. What is not known speaks against nothing.
+bool is_like_heat(std::optional<double> a, std::optional<double> b) {
+    constexpr double like_degrees = 5;
+    return !a || !b || std::fabs(*a - *b) <= like_degrees;
+}
+
 // ---- by the pace of whole sessions
+
+std::optional<double> track_temp_of(const DrivenSetup& setup) {
+    std::vector<double> degrees;
+    for (const database::LapFuelRow& lap : setup.laps)
+        if (lap.track_temp) degrees.push_back(*lap.track_temp);
+    return median(std::move(degrees));
+}
 
 double pace_of(const SetupSnapshot& snapshot) {
     return snapshot.median_lap_time.value_or(snapshot.avg_lap_time.value_or(0));
@@ -117,19 +126,23 @@ DrivenSetups driven_as_lately(const DrivenSetups& driven) {
             incomparable_until = std::max(incomparable_until, setup->snapshot.created_at);
         next = setup;
     }
-    const auto pace = [](const DrivenSetup* setup) {
+    const auto pace_on = [](const DrivenSetup* setup) {
         std::vector<double> times;
         for (const database::LapFuelRow& lap : setup->laps) times.push_back(lap.lap_time);
         return times.size() < laps_to_tell ? std::nullopt : median(std::move(times));
     };
-    for (const Group& group : groups_of(driven, [](const SetupSnapshot&) { return true; }))
-        for (std::size_t i = 1; i < group.members.size(); ++i) {
-            const DrivenSetup *later = group.members[i - 1], *earlier = group.members[i];
-            const auto now = pace(later), then = pace(earlier);
-            if (now && then && later->snapshot.session_type == earlier->snapshot.session_type
-                && std::fabs(*now - *then) > another_pace * std::min(*now, *then))
-                incomparable_until = std::max(incomparable_until, earlier->snapshot.created_at);
+    for (const Group& group : groups_of(driven)) {
+        const SetupSnapshot* later = nullptr;
+        std::optional<double> pace;
+        for (const DrivenSetup* setup : group.members) {
+            const SetupSnapshot& earlier = setup->snapshot;
+            const auto after = std::exchange(pace, pace_on(setup));
+            if (after && pace && later->session_type == earlier.session_type
+                && std::fabs(*after - *pace) > another_pace * std::min(*after, *pace))
+                incomparable_until = std::max(incomparable_until, earlier.created_at);
+            later = &earlier;
         }
+    }
     DrivenSetups lately;
     std::ranges::copy_if(driven, std::back_inserter(lately), [=](const DrivenSetup* setup) {
         return setup->snapshot.created_at > incomparable_until;
@@ -147,13 +160,14 @@ struct LapBand {
 
     auto operator<=>(const LapBand&) const = default;
 };
-using LapsByBand = std::map<LapBand, std::vector<double>>;
+using Laps = std::vector<database::LapFuelRow>;
+using LapsByBand = std::map<LapBand, Laps>;
 
 void add_laps(LapsByBand& bands, std::string_view session_type, std::span<const database::LapFuelRow> laps) {
     constexpr std::int32_t tire_age_band_laps = 8;
     for (const database::LapFuelRow& lap : laps) {
         const auto fuel = saturated<std::int32_t>(std::floor(lap.fuel.value_or(0) / fuel_band_l));
-        bands[{session_type, fuel, lap.laps_since_pits / tire_age_band_laps}].push_back(lap.lap_time);
+        bands[{session_type, fuel, lap.laps_since_pits / tire_age_band_laps}].push_back(lap);
     }
 }
 
@@ -165,15 +179,28 @@ LapsByBand laps_by_band(const DrivenSetups& setups) {
 
 bool was_driven(const DrivenSetup* setup) { return !setup->laps.empty(); }
 
+std::vector<double> times_in_like_heat(const Laps& laps, const Laps& others) {
+    std::vector<double> times;
+    for (const database::LapFuelRow& lap : laps)
+        if (std::ranges::any_of(others, [&](const database::LapFuelRow& other) {
+                return is_like_heat(lap.track_temp, other.track_temp);
+            }))
+            times.push_back(lap.lap_time);
+    return times;
+}
+
 // Each lap counts by how far it lies from the middle of its band. None: too few laps in shared bands.
 std::optional<Duel> at_matching_fuel(const LapsByBand& a, const LapsByBand& b) {
     std::vector<double> middles, of_a, of_b;
-    for (const auto& [band, times] : a) {
+    for (const auto& [band, laps] : a) {
         const auto other = b.find(band);
         if (other == b.end()) continue;
-        const double middle = middles.emplace_back((*median(times) + *median(other->second)) / 2);
+        const auto times = times_in_like_heat(laps, other->second),
+                   others = times_in_like_heat(other->second, laps);
+        if (times.empty()) continue;
+        const double middle = middles.emplace_back((*median(times) + *median(others)) / 2);
         for (const double time : times) of_a.push_back(time - middle);
-        for (const double time : other->second) of_b.push_back(time - middle);
+        for (const double time : others) of_b.push_back(time - middle);
     }
     const auto typical = median(middles);
     if (!typical) return std::nullopt;
@@ -188,8 +215,7 @@ std::optional<Duel> at_matching_fuel(const LapsByBand& a, const LapsByBand& b) {
 
 // Every setup against every other one.
 struct Ranking {
-    explicit Ranking(const DrivenSetups& driven)
-        : groups(groups_of(driven, [](const SetupSnapshot&) { return true; })) {
+    explicit Ranking(const DrivenSetups& driven) : groups(groups_of(driven)) {
         std::vector<LapsByBand> laps;
         for (const Group& group : groups) laps.push_back(laps_by_band(group.members));
         for (std::size_t a = 0; a < groups.size(); ++a)
@@ -264,12 +290,17 @@ std::optional<Duel> at_matching_fuel(std::span<const database::LapFuelRow> a,
 }
 
 std::optional<Winner> learned_winner(const DrivenSetups& all, VariantKey variant) {
-    const DrivenSetups driven = driven_as_lately(all);
     constexpr double margin_without_spread = 0.3;
-    std::vector<Group> groups = groups_of(driven, [&](const SetupSnapshot& snapshot) {
-        return snapshot.session_type == name_of(variant.session) && pace_of(snapshot) > 0
-               && snapshot.total_laps > 0;
+    DrivenSetups driven = driven_as_lately(all);
+    std::erase_if(driven, [&](const DrivenSetup* setup) {
+        const SetupSnapshot& snapshot = setup->snapshot;
+        return snapshot.is_proposal || snapshot.session_type != name_of(variant.session)
+               || !(pace_of(snapshot) > 0 && snapshot.total_laps > 0);
     });
+    const auto today = driven.empty() ? std::nullopt : track_temp_of(*driven.front());
+    std::erase_if(driven,
+                  [&](const DrivenSetup* setup) { return !is_like_heat(track_temp_of(*setup), today); });
+    std::vector<Group> groups = groups_of(driven);
     std::erase_if(groups, [](const Group& group) { return pooled_pace(group).laps < laps_to_tell; });
     const double last = groups.empty() ? 0 : pooled_pace(groups.front()).mean;
     std::erase_if(groups,
@@ -336,7 +367,7 @@ std::optional<Winner> fuel_matched_setup(const DrivenSetups& all, VariantKey var
 
 const DrivenSetup* last_comparable(const DrivenSetups& driven) {
     const DrivenSetup* last = nullptr;
-    for (const Group& group : groups_of(driven, [](const SetupSnapshot&) { return true; })) {
+    for (const Group& group : groups_of(driven)) {
         std::size_t laps = 0;
         for (const DrivenSetup* setup : group.members) laps += setup->laps.size();
         if (laps < laps_to_tell) continue;
@@ -383,7 +414,7 @@ std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey va
     const auto newest = std::ranges::find_if(driven, was_driven_in_such);
     if (newest == driven.end()) return std::nullopt;
     const auto before = std::find_if(newest + 1, driven.end(), was_driven_in_such);
-    if (before != driven.end() && groups_of({*newest, *before}, [](const auto&) { return true; }).size() == 2)
+    if (before != driven.end() && groups_of({*newest, *before}).size() == 2)
         if (const auto duel = at_matching_fuel(laps_by_band({*newest}), laps_by_band({*before}));
             duel && duel->b_wins())
             return Regression{*newest, *before};
@@ -410,7 +441,7 @@ std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey va
 }
 
 bool is_still_slower(const DrivenSetups& driven, std::int64_t taken_back_at) {
-    const auto groups = groups_of(driven, [](const SetupSnapshot&) { return true; });
+    const auto groups = groups_of(driven);
     const auto is_later = [=](const DrivenSetup* setup) {
         return setup->snapshot.created_at >= taken_back_at;
     };

@@ -39,7 +39,8 @@ struct Duel {
         return runs_meaningfully_slower(b, a, standard_errors) == true;
     }
 };
-// Of laps of one session: those with the same fuel on board and on tires of a like age. None: too few.
+// Of laps of one session: those with the same fuel on board, on tires of a like age and a track as hot.
+// None: too few.
 [[nodiscard]] std::optional<Duel> at_matching_fuel(std::span<const database::LapFuelRow> a,
                                                    std::span<const database::LapFuelRow> b);
 
@@ -79,10 +80,10 @@ struct Winner {
     std::bitset<ranked_levers.size()> decided;  // on the other levers all setups agree
 };
 
-// By the pace of the sessions of this variant.
+// By the pace of the sessions of this variant, on a track as hot as in the last one.
 [[nodiscard]] std::optional<Winner> learned_winner(const DrivenSetups& driven, VariantKey variant);
-// By laps with the same fuel on board, in sessions of one kind and on tires of a like age. A setup that won
-// in another kind of session counts, too.
+// By laps with the same fuel on board, in sessions of one kind, on tires of a like age and a track as hot. A
+// setup that won in another kind of session counts, too.
 [[nodiscard]] std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant);
 
 // The newest with enough laps for a comparison, however many sessions they took. Null: none has.

@@ -226,12 +226,15 @@ TEST_F(SetupStores, fuel_of_the_laps_without_an_incident) {
     start({});
     for (const int number : {1, 2, 3}) drive({.number = number, .samples = 2});
     ASSERT_TRUE(samples.run("UPDATE telemetry_samples SET fuel = 53 - 3 * lap_id - timestamp"));
+    ASSERT_TRUE(db.run("UPDATE laps SET track_temp = 36 WHERE lap_number = 3"));
     ASSERT_TRUE(insert_mistake(db, {.session_id = 1, .lap_number = 2, .mistake_type = "Spin"}));
     const auto laps = get_session_lap_fuel(db, 1).value();
     ASSERT_EQ(laps.size(), 2);
     EXPECT_EQ(laps[0].fuel, 50);
     EXPECT_EQ(laps[1].fuel, 44);
     EXPECT_EQ(laps[1].laps_since_pits, 3);
+    EXPECT_EQ(laps[0].track_temp, std::nullopt);
+    EXPECT_EQ(laps[1].track_temp, 36);
     ASSERT_TRUE(db.run("UPDATE laps SET visited_pit_lane = 1 WHERE lap_number = 2"));
     EXPECT_EQ(get_session_lap_fuel(db, 1).value().at(1).laps_since_pits, 1);
 

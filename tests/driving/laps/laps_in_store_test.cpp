@@ -37,12 +37,15 @@ struct LapsInStore : DrivenStep {
 
 TEST_F(LapsInStore, every_lap_gets_its_row) {
     drive_lap({31'000, 29'500, 30'500});
+    frame.session.track_temp = 36;
     drive_lap({31'200, 29'500, 30'500});
     tick();
     tick();
     const std::vector<LapRow> expected{
         {2, 91.0, true, std::nullopt}, {3, 91.2, true, std::nullopt}, {4, std::nullopt, true, std::nullopt}};
     EXPECT_EQ(laps(), expected);
+    EXPECT_EQ(all<std::optional<int>>("SELECT track_temp FROM laps WHERE lap_time > 0"),
+              (std::vector<std::optional<int>>{std::nullopt, 36}));
 }
 
 TEST_F(LapsInStore, an_oval_of_850_m_has_laps_of_21_s) {

@@ -269,6 +269,28 @@ TEST_F(Driven, other_cars_and_old_tires_make_no_setup_slower) {
     EXPECT_EQ(find_regression(driven, race_dry).value().before, &race_before);
 }
 
+TEST_F(Driven, a_hot_track_makes_no_setup_slower) {
+    const auto drive_in = [&](std::int32_t wing, double seconds, std::optional<std::int32_t> track_temp) {
+        DrivenSetup& added = add(wing, seconds, 9, practice_dry);
+        drive(added, 9, seconds, 45);
+        for (database::LapFuelRow& lap : added.laps) lap.track_temp = track_temp;
+    };
+    for (const auto& [before, is_found] :
+         {std::pair(std::optional(26), false), {std::optional(36), true}, {std::nullopt, true}}) {
+        driven.clear();
+        drive_in(7, 100.8, 38);
+        drive_in(5, 100, before);
+        EXPECT_EQ(find_regression(driven, practice_dry).has_value(), is_found) << before.value_or(0);
+        EXPECT_EQ(learned_winner(driven, practice_dry).has_value(), is_found) << before.value_or(0);
+    }
+    driven.clear();
+    drive_in(5, 100.8, 38);
+    drive_in(7, 100.8, 24);
+    drive_in(5, 100, 26);
+    EXPECT_EQ(session_of(fuel_matched_setup(driven, practice_dry)), driven.front()->snapshot.session_id)
+        << "they were compared on another evening";
+}
+
 TEST_F(Driven, what_cost_much_time_in_practice_is_taken_back_for_qualifying) {
     for (const auto& [lost, is_found] : {std::pair(0.6, false), {1.2, true}}) {
         driven.clear();
