@@ -161,7 +161,8 @@ Rivals::Line Rivals::train_line(const Tick& tick) {
         const auto car = std::ranges::find_if(tick.standings.opponents, [&](const OpponentData& other) {
             return tick.place.of(other) == position;
         });
-        if (car == tick.standings.opponents.end() || !car->gap_to_player_seconds) break;
+        if (car == tick.standings.opponents.end() || !car->gap_to_player_seconds || !car->is_on_track())
+            break;
         const float gap = *car->gap_to_player_seconds;
         if (cars == 0) nearest = gap;
         if (cars == 0 ? std::fabs(gap) > near_s : std::fabs(gap - farthest) > close_s) break;

@@ -112,6 +112,19 @@ TEST_F(RaceRivals, a_train_ahead_is_told_once) {
     EXPECT_THAT(ask(rivals), IsEmpty());
 }
 
+TEST_F(RaceRivals, cars_that_queue_in_the_pit_lane_are_no_train) {
+    const auto all_are = [&](CarLocation place) {
+        for (const std::int32_t id : {2, 3, 4}) {
+            car(id).pit_status = place;
+            car(id).gap_to_player_seconds = 3 - static_cast<float>(id) / 10;
+        }
+        rivals = {};
+        return ask(rivals);
+    };
+    EXPECT_THAT(all_are(CarLocation::InPitLane), IsEmpty());
+    EXPECT_THAT(all_are(CarLocation::OnTrack), ElementsAre("compintel.bunched_field"));
+}
+
 TEST_F(RaceRivals, a_train_ahead_waits_for_the_place_that_the_driver_has_just_won) {
     auto& radio = analyses.get<Radio>();
     const auto train = [&] {
