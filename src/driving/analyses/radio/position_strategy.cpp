@@ -42,6 +42,7 @@ struct Situation {
 
     std::int32_t position;
     std::optional<float> ahead, behind;  // s
+    float in_hand;                       // s, over the car behind
     std::int32_t laps = 0;               // to go, this one among them
     // "Last lap, P5. Bring it home." Whoever is on it has heard that, and has no lap to go.
     bool knows_laps = false;
@@ -61,6 +62,7 @@ bool has_stopped_less_than_others(const Tick& tick) {
 
 Situation::Situation(const Tick& tick, const Radio& radio)
     : position(tick.place.position),
+      in_hand(in_hand_at_flag(tick)),
       can_attack(may_attack(tick) && aim_of(tick) == Aim::attack),
       is_chased(has_chaser(tick)),
       has_to_stop(needs_service(tick)),
@@ -85,7 +87,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
     constexpr float safe_s = 5;
     if (!now.behind) return std::nullopt;
     const bool pressed = *now.behind < near_behind_s;
-    const bool will_lose_it = now.leads_by_stops || now.has_wrong_tyres
+    const bool will_lose_it = now.leads_by_stops || now.has_wrong_tyres || now.in_hand < near_behind_s
                               || (now.has_to_stop && now.phase == Situation::Phase::closing);
     if (will_lose_it && !pressed) return std::nullopt;
     const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
@@ -95,7 +97,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
         case Situation::Phase::early:
             return advice("position.leader_early_pressure", "position.leader_early_comfortable");
         case Situation::Phase::middle:
-            if (!pressed && *now.behind <= safe_s) return std::nullopt;
+            if (!pressed && now.in_hand <= safe_s) return std::nullopt;
             return advice("position.leader_mid_pressure", "position.leader_mid_comfortable");
         case Situation::Phase::closing:
             if (!now.knows_laps)
@@ -121,7 +123,8 @@ std::optional<Advice> podium_advice(const Situation& now) {
 std::optional<Advice> points_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::medium}; };
     if (!now.ahead) return std::nullopt;
-    if (!now.can_attack && (now.has_to_stop || now.knows_laps || !now.is_chased)) return std::nullopt;
+    if (!now.can_attack && (now.has_to_stop || now.knows_laps || !now.is_chased || now.in_hand < 0))
+        return std::nullopt;
     if (now.phase == Situation::Phase::closing && !now.knows_laps)
         return advice(now.can_attack ? "position.points_final_attack" : "position.points_final_hold");
     return now.can_attack ? std::optional(advice("position.points_mid_attack")) : std::nullopt;

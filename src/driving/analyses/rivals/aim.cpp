@@ -7,6 +7,7 @@
 #include "driving/readings/tyre_temperatures.h"
 
 #include <algorithm>
+#include <limits>
 #include <tuple>
 
 namespace driving {
@@ -26,6 +27,29 @@ bool is_usual(std::int32_t last_ms, std::int32_t best_ms) {
     return last_ms > 0 && static_cast<float>(last_ms) < held_up * static_cast<float>(best_ms);
 }
 
+// s that the flag adds to his time, less those that it adds to the other's
+float lost_at_flag(const Neighbour& other, const Tick& tick) {
+    const auto& cars = tick.standings.opponents;
+    const auto car = std::ranges::find(cars, other.id, &telemetry::OpponentData::id);
+    const int added = car == cars.end() ? 0 : car->penalties_seconds.value_or(0);
+    const bool has_penalty = tick.frame.penalty == telemetry::Penalty::added_time;
+    return (has_penalty ? tick.frame.penalty_time_seconds : 0) - static_cast<float>(added);
+}
+
+// In the last laps: before them the other may serve his seconds at a stop.
+bool wins_place_at_flag(const Tick& tick) {
+    constexpr float last_laps = 3;
+    const auto& ahead = tick.place.ahead;
+    return ahead && tick.laps_to_go && *tick.laps_to_go <= last_laps
+           && ahead->gap + lost_at_flag(*ahead, tick) < 0;
+}
+
+}
+
+float in_hand_at_flag(const Tick& tick) {
+    const auto& behind = tick.place.behind;
+    if (!behind) return std::numeric_limits<float>::infinity();
+    return behind->gap - std::max(lost_at_flag(*behind, tick), 0.0F);
 }
 
 bool has_to_hold_back(const Tick& tick) {
@@ -51,7 +75,8 @@ bool may_attack(const Tick& tick) {
     constexpr float within_reach_s = 2, under_attack_s = 0.5F;
     const auto& [ahead, behind] = std::tie(tick.place.ahead, tick.place.behind);
     return ahead && ahead->gap < within_reach_s && !(behind && behind->gap < under_attack_s)
-           && tyre_fitness(tick) >= spent_tyres && !has_to_hold_back(tick) && !is_out_of_reach(tick);
+           && tyre_fitness(tick) >= spent_tyres && !has_to_hold_back(tick) && !is_out_of_reach(tick)
+           && !wins_place_at_flag(tick);
 }
 
 bool needs_service(const Tick& tick) {
@@ -72,7 +97,7 @@ Aim aim_of(const Tick& tick) {
     const bool has_points = position <= last_place_with_points;
     const bool is_next_to_points = position == last_place_with_points + 1;
     if (laps < 4) {
-        if (may_attack(tick) || is_next_to_points) return Aim::attack;
+        if (may_attack(tick) || (is_next_to_points && !wins_place_at_flag(tick))) return Aim::attack;
         const auto& behind = tick.place.behind;
         return !has_points || (behind && behind->gap < under_attack_s) ? Aim::careful : Aim::protect;
     }
@@ -83,7 +108,7 @@ Aim aim_of(const Tick& tick) {
 
 bool has_chaser(const Tick& tick) {
     constexpr float within_reach_s = 5;
-    return tick.place.behind && tick.place.behind->gap < within_reach_s;
+    return in_hand_at_flag(tick) < within_reach_s;
 }
 
 }

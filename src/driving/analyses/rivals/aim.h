@@ -17,7 +17,11 @@ inline constexpr float spent_tyres = 0.6F;
 // comes out of the pits.
 [[nodiscard]] bool is_out_of_reach(const Tick& tick);
 
-// Whether he can have the place ahead now.
+// s that he has in hand over the car behind, less what the flag adds to his time and not to the other's.
+// Below 0 his place is lost, unless he pulls away. Infinite when nobody is behind.
+[[nodiscard]] float in_hand_at_flag(const Tick& tick);
+
+// Whether he can have the place ahead now, and has to fight for it.
 [[nodiscard]] bool may_attack(const Tick& tick);
 
 // A stop is before him: for fuel or for the rules. It will cost places, so there is none to hold.

@@ -4,6 +4,7 @@
 #include "base/row_for.h"
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/aim.h"
 #include "driving/laps/lap_result.h"
 #include "driving/readings/wheel_readings.h"
 #include "driving/tick/race_moment.h"
@@ -45,6 +46,12 @@ float wear_allowance(const Tick& tick) { return mean_wear(tick).value_or(0) * 0.
 bool tells_only_gaps(const CoachingMessage& line) {
     return line.key == "gapmgmt.build_stable" || line.key == "gapmgmt.close_push"
            || line.key.starts_with("gapmgmt.maintain");
+}
+
+// He may go on like this, or slower.
+bool finds_gap_enough(const CoachingMessage& line) {
+    return line.key == "gapmgmt.cruise" || line.key == "gapmgmt.build_degraded"
+           || line.key == "gapmgmt.target_already_enough" || line.key.starts_with("gapmgmt.maintain");
 }
 
 bool are_tyres_worn(const Tick& tick) { return mean_wear(tick) > 60.0F || wear_allowance(tick) > 0.5F; }
@@ -92,7 +99,7 @@ void GapManagement::judge(const Tick& tick, Lines& lines) {
         if (line) rest_.start(tick.now);
         cruise_told_ = line && mode == Mode::cruise;
     }
-    if (line) lines.add(std::move(*line));
+    if (line && (in_hand_at_flag(tick) >= 0 || !finds_gap_enough(*line))) lines.add(std::move(*line));
 }
 
 bool GapManagement::confirm(Mode mode, double now) {

@@ -65,8 +65,8 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const std::string_view opinion = key_for(aim, now);
     Radio& radio = all.get<Radio>();
     const bool has_to_hold = aim == Aim::protect && !tyres_are_done;
-    const bool has_nothing_to_lose =
-        tick.place.position == tick.place.field || (has_to_hold && !has_chaser(tick));
+    const bool has_nothing_to_lose = tick.place.position == tick.place.field || in_hand_at_flag(tick) < 0
+                                     || (has_to_hold && !has_chaser(tick));
     // "Only attack if it's safe."
     const bool is_about_attack =
         aim == Aim::attack || opinion == "trackpos.marginal_points" || opinion == "trackpos.marginal_general";

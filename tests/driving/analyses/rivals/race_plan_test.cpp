@@ -163,6 +163,52 @@ TEST_F(RacePlan, a_lead_that_his_stop_will_cost_is_not_safe) {
     EXPECT_THAT(advice(), ElementsAre("position.leader_mid_comfortable")) << "as often as the other";
 }
 
+TEST_F(RacePlan, the_seconds_that_the_flag_adds_decide_what_a_gap_is_worth) {
+    const struct {
+        std::int32_t position;
+        float laps_to_go, ahead, behind;
+        std::string_view heard, when_he_owes_5_s, when_the_car_ahead_does;
+    } cases[] = {
+        {1, 2, 0, 3.4F, "leader_final_comfortable", "", "leader_final_comfortable"},
+        {1, 2, 0, 9, "leader_final_comfortable", "leader_final_comfortable", "leader_final_comfortable"},
+        {1, 2, 0, 1, "leader_final_pressure", "leader_final_pressure", "leader_final_pressure"},
+        {1, 10, 0, 7, "leader_mid_comfortable", "", "leader_mid_comfortable"},
+        {3, 2, 4, 6, "podium_final_secure", "", "podium_final_secure"},
+        {3, 2, 1, 9, "podium_final_attack", "podium_final_attack", "podium_final_secure"},
+        {3, 10, 1, 9, "podium_mid_attack", "podium_mid_attack", "podium_mid_attack"},
+        {8, 2, 5, 4, "points_final_hold", "", "points_final_hold"},
+        {11, 2, 1, 9, "midfield_attack", "midfield_attack", ""}};
+    const auto advice = [&] {
+        PositionStrategy strategy;
+        analyses.get<Radio>() = {};
+        const auto heard = ask(strategy);
+        return heard.empty() ? "" : heard.front().substr(heard.front().find('.') + 1);
+    };
+    for (const auto& now : cases) {
+        SCOPED_TRACE(
+            fmt::format("P{}, {} laps to go, {} s behind", now.position, now.laps_to_go, now.behind));
+        telemetry::OpponentData ahead{.id = 1}, behind{.id = 2};
+        const auto set = [&](int own, int of_ahead, int of_behind) {
+            frame.penalty = own > 0 ? telemetry::Penalty::added_time : telemetry::Penalty::none;
+            frame.penalty_time_seconds = static_cast<float>(own);
+            ahead.penalties_seconds = static_cast<std::uint8_t>(of_ahead);
+            behind.penalties_seconds = static_cast<std::uint8_t>(of_behind);
+            tick.standings.opponents = {ahead, behind};
+        };
+        tick.laps_to_go = now.laps_to_go;
+        tick.place = {.position = now.position, .field = 20, .behind = Neighbour{2, now.behind}};
+        if (now.position > 1) tick.place.ahead = Neighbour{1, now.ahead};
+        set(0, 0, 0);
+        EXPECT_EQ(advice(), now.heard);
+        set(5, 0, 0);
+        EXPECT_EQ(advice(), now.when_he_owes_5_s);
+        set(5, 5, 5);
+        EXPECT_EQ(advice(), now.heard) << "they all do";
+        set(0, 5, 0);
+        EXPECT_EQ(advice(), now.when_the_car_ahead_does);
+    }
+}
+
 TEST_F(RacePlan, no_place_is_safe_on_the_wrong_tyres) {
     const struct {
         const char* tyres;
@@ -296,6 +342,14 @@ TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.close_push"));
     tick.place.ahead->gap = 4;
     EXPECT_THAT(drive(management, 30), ElementsAre("gapmgmt.maintain_ahead"));
+    for (const bool is_enough : {false, true}) {
+        management = {};
+        tick.place = {.position = 5, .field = 20, .behind = Neighbour{6, 4}};
+        frame.penalty = telemetry::Penalty::added_time;
+        frame.penalty_time_seconds = is_enough ? 3 : 5;
+        end_lap(management, 100);
+        EXPECT_EQ(drive(management, 30).size(), is_enough) << "the flag adds seconds to his time";
+    }
 }
 
 TEST_F(RacePlan, a_lap_time_to_aim_for_comes_of_three_clean_laps) {
