@@ -5,6 +5,7 @@
 #include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace loop {
@@ -24,6 +25,15 @@ void log_dropped() {
 std::optional<std::int32_t> plausible_best_lap(const TelemetryData& frame) {
     const auto best = frame.opponents.player_best_lap_time_ms;
     return best >= 1 && best <= 1'200'000 ? best : std::nullopt;
+}
+
+// Nobody behind was near enough, or the result counts them already: then the place is his.
+std::optional<std::int32_t> seconds_to_add(const TelemetryData& frame) {
+    const float seconds = frame.penalty_time_seconds;
+    if (frame.penalty != telemetry::Penalty::added_time || frame.opponents.gap_to_behind > seconds
+        || frame.session.session_phase == telemetry::session_phase::results)
+        return std::nullopt;
+    return static_cast<std::int32_t>(std::lround(seconds));
 }
 
 }
@@ -48,8 +58,9 @@ RaceFinish::Decision RaceFinish::step(const TelemetryData& frame, bool spectator
         return {Coaching::closed};
     }
     if (now - *pending_since_ < 2s) return {Coaching::closed};
-    return {Coaching::closed, Result{stable_position(), field_size(),
-                                     is_best_lap_his_ ? best_lap_ms_ : std::nullopt, in_class_}};
+    return {Coaching::closed,
+            Result{stable_position(), field_size(), is_best_lap_his_ ? best_lap_ms_ : std::nullopt, in_class_,
+                   seconds_to_add(frame)}};
 }
 
 void RaceFinish::announced() {

@@ -15,6 +15,8 @@ public:
         std::int32_t position, field;
         std::optional<std::int32_t> best_lap_ms;
         bool in_class = false;  // where several classes race
+        // s that are yet to be added to his time, and may cost him the place
+        std::optional<std::int32_t> added_s = {};
     };
     enum class Coaching : std::uint8_t { open, closed };
     struct Decision {

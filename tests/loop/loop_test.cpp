@@ -330,6 +330,7 @@ TEST_F(Loop, a_line_that_waits_for_its_place_has_its_speech_made) {
 }
 
 struct RaceToTheFlag : Loop {
+    float penalty_s = 0;
     void finish(std::int32_t position, std::int32_t cars, const telemetry::SessionOpponents& standings = {}) {
         connection.reader.lock()->emplace(reader());
         game.frame = practice(180);
@@ -339,6 +340,8 @@ struct RaceToTheFlag : Loop {
         game.frame->opponents.total_cars = cars;
         game.frame->opponents.player_best_lap_time_ms = 65'432;
         game.frame->lap_number = 10;
+        if (penalty_s > 0) game.frame->penalty = telemetry::Penalty::added_time;
+        game.frame->penalty_time_seconds = penalty_s;
         run(1899);
         spoken.clear();
         game.frame->session.session_phase = telemetry::session_phase::over;
@@ -375,6 +378,23 @@ TEST_F(RaceToTheFlag, tells_the_place_in_class_as_such) {
         cars.opponents.push_back({.is_active = true, .car_class = i < 7 ? "GT3" : "GT4"});
     finish(19, 21, cars);
     EXPECT_THAT(spoken, testing::ElementsAre("You finished P12 of 14 in class. Your best lap was 1:05.432."));
+}
+
+TEST_F(RaceToTheFlag, a_win_that_a_penalty_may_cost_is_none_yet) {
+    penalty_s = 5;
+    telemetry::SessionOpponents standings;
+    standings.gap_to_behind = 4;
+    finish(1, 20, standings);
+    EXPECT_THAT(spoken, testing::ElementsAre(
+                            "P1 on the road, but 5 seconds will be added. Your best lap was 1:05.432."));
+}
+
+TEST_F(RaceToTheFlag, a_win_by_more_than_the_penalty_is_one) {
+    penalty_s = 5;
+    telemetry::SessionOpponents standings;
+    standings.gap_to_behind = 9;
+    finish(1, 20, standings);
+    EXPECT_THAT(spoken, testing::ElementsAre(testing::Not(testing::HasSubstr("added"))));
 }
 
 TEST_F(Loop, who_is_disqualified_hears_nothing_more_of_his_race) {

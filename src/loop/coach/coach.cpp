@@ -32,6 +32,9 @@ std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
     const NamedValue position{"p", std::to_string(result.position)};
     const NamedValue in_class{"class", result.in_class ? texts.translate("racefinish.in_class") : ""};
     const auto place = [&]() -> std::string {
+        if (result.added_s)
+            return texts.translate("racefinish.seconds_to_add",
+                                   {position, in_class, {"secs", *result.added_s}});
         if (result.position == 1)
             return texts.translate(result.in_class ? "racefinish.p1_class" : "racefinish.p1");
         if (result.position <= 3)
@@ -47,6 +50,7 @@ std::string result_text(const Texts& texts, const RaceFinish::Result& result) {
     const auto closing = [&]() -> std::string {
         if (result.best_lap_ms)
             return texts.translate("racefinish.best_lap", {{"bl", lap_time_text(*result.best_lap_ms)}});
+        if (result.added_s) return {};
         if (result.position == 1) return texts.translate("racefinish.closer_win");
         if (result.position <= 3) return texts.translate("racefinish.closer_podium");
         return texts.translate(result.position <= 10 ? "racefinish.closer_points"
