@@ -370,7 +370,10 @@ void CallQueue::drop_finisher(std::uint16_t car, std::uint16_t position) {
         const auto* finisher = as<Finisher>(job);
         if (finisher && finisher->car == car) return true;  // the result came while he was on air
         auto* order = std::get_if<FinishingOrder>(&job.what);
-        if (order) std::erase_if(order->finishers, [&](const GridEntry& each) { return each.car == car; });
+        const auto is_told = [&](const GridEntry& each) {
+            return each.car == car && each.position == position;
+        };
+        if (order) std::erase_if(order->finishers, is_told);
         return order && order->finishers.empty();
     });
 }

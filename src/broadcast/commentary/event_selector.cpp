@@ -119,7 +119,22 @@ std::vector<GridEntry> qualified(std::vector<overlays::Car> cars, const Stewards
     return numbered(grid_entries(cars));
 }
 
-Finisher finisher_of(const GridEntry& car, const std::vector<GridEntry>& order, const Stewards& stewards) {
+// Some games add the seconds of their penalties when all are home, and who is near enough moves up then.
+bool may_seconds_move(const overlays::Field& field, std::uint16_t index) {
+    const auto swap = [](const overlays::Car& front, const overlays::Car& back) {
+        const int added_s = front.penalties_seconds.value_or(0) - back.penalties_seconds.value_or(0);
+        return added_s > 0 && front.delta_to_leader_ms && back.delta_to_leader_ms
+               && front.laps_behind_leader == back.laps_behind_leader
+               && *back.delta_to_leader_ms - *front.delta_to_leader_ms < added_s * 1000;
+    };
+    const overlays::Car* car = find_car(field, index);
+    return car && std::ranges::any_of(field.cars, [&](const overlays::Car& other) {
+               return other.race_position < car->race_position ? swap(other, *car) : swap(*car, other);
+           });
+}
+
+Finisher finisher_of(const GridEntry& car, const std::vector<GridEntry>& order, const overlays::Field& field,
+                     const Stewards& stewards) {
     const std::uint16_t place = std::ranges::find(order, car.car, &GridEntry::car)->position;
     const auto may_move_him = [&](const GridEntry& each) {
         return each.position <= place && stewards.may_lose_places(each.car)
@@ -128,7 +143,7 @@ Finisher finisher_of(const GridEntry& car, const std::vector<GridEntry>& order, 
     return {.driver = car.driver,
             .car = car.car,
             .position = place,
-            .is_provisional = std::ranges::any_of(order, may_move_him),
+            .is_provisional = std::ranges::any_of(order, may_move_him) || may_seconds_move(field, car.car),
             .has_moved_up = place < car.position};
 }
 
@@ -196,7 +211,7 @@ std::vector<CommentaryJob> EventSelector::select_commentary_events(const RaceFac
 }
 
 void EventSelector::selector_finisher_delivered(std::uint16_t car, std::uint16_t position) {
-    session_.cars[car].finish_called = true;
+    session_.cars[car].called_home = position;
     if (position == 1) session_.winner_called = car;
 }
 
@@ -521,7 +536,7 @@ void EventSelector::finishers(Tick& tick, const Reports& reports) {
     const std::set<std::int32_t>& disqualified = tick.facts.field.disqualified;
     if (std::exchange(session_.disqualified, disqualified) != disqualified)
         for (auto& [index, car] : session_.cars)
-            if (car.finish_queued && !car.finish_called) car.finish_seen = false;
+            if (car.finish_queued && !car.called_home) car.finish_seen = false;
     std::vector<GridEntry> finished = grid_entries(tick.facts.memory.session.finish.finished());
     std::erase_if(finished, [&](const GridEntry& each) {
         return std::exchange(session_.cars[each.car].finish_seen, true);
@@ -539,7 +554,7 @@ void EventSelector::finishers(Tick& tick, const Reports& reports) {
         if (car.driver.empty() || reports.stewards.has_disqualified(car.car)) continue;
         // Who is lapped may cross the line right behind the winner: the podium is the news then.
         if (car.position > home + retired_ahead || car.position > last_called_home) continue;
-        Finisher finisher = finisher_of(car, order, reports.stewards);
+        Finisher finisher = finisher_of(car, order, tick.facts.field, reports.stewards);
         log_info("[COMMENTARY] car {} finished in P{}, called live", car.car, finisher.position);
         const std::int32_t max_age = finisher.position <= 3 ? of_the_course : of_the_order;
         session_.cars[car.car].finish_queued = tick.add(std::move(finisher), tick.now(), max_age);
@@ -674,19 +689,19 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
     session_.result_called = true;
 }
 
-// Behind the podium, as far as it was not called at the flag: in equal parts of five at most
+// Behind the podium, as far as the flag has not told it so: in equal parts of five at most
 void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, EventTime now) {
     constexpr std::size_t at_once = 5;
     constexpr std::uint16_t read_out = 10;
     std::vector<GridEntry> last_home;
     const bool went_on_behind = std::ranges::any_of(order, [&](const GridEntry& each) {
-        return each.position > read_out && session_.cars[each.car].finish_called;
+        return each.position > read_out && session_.cars[each.car].called_home;
     });
     std::erase_if(order, [&](const GridEntry& each) {
         const CarMemory& car = session_.cars[each.car];
-        const bool is_left = each.position > read_out && car.finish_seen && !car.finish_called;
+        const bool is_left = each.position > read_out && car.finish_seen && !car.called_home;
         if (is_left && went_on_behind && each.position <= last_called_home) last_home.push_back(each);
-        return each.position < 4 || each.position > read_out || car.finish_called;
+        return each.position < 4 || each.position > read_out || car.called_home == each.position;
     });
     const std::size_t parts = (order.size() + at_once - 1) / at_once;
     for (std::size_t part = 0, from = 0; part < parts; ++part) {

@@ -65,7 +65,8 @@ private:
     struct CarMemory {
         std::optional<EventTime> stewards_penalty, games_penalty, track_cut, accident;
         std::optional<PenaltyCode> penalty_at_pit_entry;
-        bool finish_seen = false, finish_queued = false, finish_called = false;
+        std::optional<std::uint16_t> called_home;  // in this place
+        bool finish_seen = false, finish_queued = false;
         bool stop_seen = false, walked = false;
     };
     struct Camera {

@@ -68,6 +68,8 @@ Car own_car(const telemetry::TelemetryData& frame, const telemetry::SessionOppon
     car.car_class = standings.player_car_class;
     car.car_model = frame.car;
     car.has_finished = frame.signs.has_finished;
+    if (frame.penalty == telemetry::Penalty::added_time)
+        car.penalties_seconds = saturated<std::uint8_t>(frame.penalty_time_seconds);
     if (!frame.tyre_compound_name.empty()) car.tyre_compound_name = frame.tyre_compound_name;
     return car;
 }

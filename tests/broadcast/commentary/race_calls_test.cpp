@@ -1174,6 +1174,68 @@ TEST_F(Calls, the_winner_whom_the_games_own_result_names) {
     EXPECT_THAT(lead_line(1).text, HasPattern(driver_of(1) + ".*" + driver_of(0)));
 }
 
+// ... and tells them all along.
+TEST_F(Calls, no_winner_whom_the_games_own_seconds_may_cost_the_win) {
+    struct Case {
+        std::uint8_t his_seconds, seconds_of_next;
+        std::int32_t gap_ms;
+        bool is_open;
+    };
+    for (const Case& given : {Case{5, 0, 500, true}, Case{5, 0, 8000, false}, Case{5, 5, 500, false}}) {
+        SCOPED_TRACE(
+            fmt::format("{} s, {} s, {} ms", given.his_seconds, given.seconds_of_next, given.gap_ms));
+        start_numbered_race();
+        race.frame.opponents.is_result = false;
+        car(0).penalties_seconds = given.his_seconds;
+        car(1).penalties_seconds = given.seconds_of_next;
+        car(1).gap_to_front_ms = given.gap_ms;
+        run_until(now() + 20);
+        said.clear();
+        race.frame.session.session_phase = phases::over;
+        for (std::int32_t id = 0; id < 6; ++id) {
+            car(id).has_finished = true;
+            run_until(now() + (id == 0 ? given.gap_ms / 1000.0 : 9));
+        }
+        run_until(now() + 20);
+        EXPECT_TRUE(is_from(given.is_open ? "finisher_provisional" : "finisher_win", lead_line(0)))
+            << lead_line(0).text;
+        if (given.is_open)
+            for (const auto& [id, place] :
+                 {std::pair(1, 1), std::pair(2, 2), std::pair(3, 3), std::pair(0, 4)})
+                car(id).race_position = place;
+        race.frame.opponents.is_result = true;
+        race.frame.session.session_phase = phases::results;
+        said.clear();
+        run_until(now() + 30);
+        ASSERT_EQ(count("race_finish"), 1);
+        EXPECT_THAT(lead_line(0).text, HasSubstr(driver_of(1)));
+        ASSERT_EQ(count("finishing_order"), given.is_open ? 1 : 0) << "all others were told at the line";
+        if (given.is_open) {
+            EXPECT_THAT(lead_line(1).text, HasPattern(driver_of(0) + "[^D]*$"));
+        }
+    }
+}
+
+TEST_F(Calls, know_the_seconds_of_the_car_in_the_picture) {
+    set_order({0, 1, 2});
+    car(1).gap_to_front_ms = 500;
+    telemetry::SessionOpponents& cars = race.frame.opponents;
+    cars.opponents.erase(cars.opponents.begin());
+    cars.total_cars = 3;
+    cars.focused_car_id = 0;
+    cars.player_position = 1;
+    cars.player_name = driver_of(0);
+    race.frame.penalty = telemetry::Penalty::added_time;
+    race.frame.penalty_time_seconds = 5;
+    start_race();
+    run_until(20);
+    said.clear();
+    race.frame.session.session_phase = phases::over;
+    race.frame.signs.has_finished = true;
+    run_until(25);
+    EXPECT_TRUE(is_from("finisher_provisional", lead_line(0))) << lead_line(0).text;
+}
+
 // A disqualified driver may stay on the track, and time penalties are added when all are home.
 TEST_F(Calls, no_winner_against_the_stewards) {
     struct Case {
