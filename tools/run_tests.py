@@ -30,6 +30,7 @@ SHARDS_UNDER_WINE = {"driving": 4, "telemetry": 4, "overlays": 3, "database": 3,
 PROGRAM_ON_WINDOWS = ("both_systems", "windows_names", "windows_games", "test_start", "test_settings", "test_game",
                       "test_overlays", "test_pages", "test_broadcast_evening",
                       "test_driving.Driving.test_the_laps_of_a_practice_reach_the_pages",
+                      "test_input.NumericPad",
                       "test_voice.Voice.test_the_coach_is_heard_in_a_race_and_so_is_its_result", "windows_installer")
 
 ENVIRONMENT = os.environ | {

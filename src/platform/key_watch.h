@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <stop_token>
 #include <string_view>
 
@@ -11,10 +12,15 @@ namespace platform {
 // How the log says that it has begun, or why it cannot: each system by the name of its own way.
 extern const std::string_view keys_are_watched, keys_are_not_watched;
 
+struct Key {
+    std::uint32_t code = 0;  // the virtual-key code of Windows
+    // What Windows calls a key of the numeric pad without NumLock: the 1 is End then.
+    std::optional<std::uint32_t> without_num_lock{};
+};
+
 struct KeyWatcher {
-    std::function<void()> watching = [] {};  // from now on no key is missed
-    // With the virtual-key code of Windows. A held key does not repeat.
-    std::function<void(std::uint32_t code, bool pressed)> key;
+    std::function<void()> watching = [] {};                 // from now on no key is missed
+    std::function<void(const Key& key, bool pressed)> key;  // a held one does not repeat
 };
 
 // Tells of every key, whichever window has the focus, and takes none away from it. Under Wayland that holds

@@ -6,33 +6,16 @@ import tempfile
 import time
 import unittest
 
-from program import BUILD, Program, Refused, wait_until
+from program import BUILD, WINDOWS, Program, Refused, wait_until
 from test_driving import drive
 from test_game import simulator
 from test_overlays import shown, xdotool
 
 F9 = {"Keyboard": {"key_code": 120, "key_name": "F9"}}
-F13, F14, VOLUME_UP = 191, 192, 123  # the X server's numbers
+F13, F14, VOLUME_UP, PAD_1, END = 191, 192, 123, 87, 115  # the X server's numbers
 
 
-class Rig(Program):
-    def __init__(self, data=None, **environment):
-        data = pathlib.Path(data or tempfile.mkdtemp())
-        self.axes = data / "axes"
-        super().__init__(data=data, LD_PRELOAD=str(BUILD / "libstand-in-pedals.so"), STAND_IN_PEDALS=str(self.axes),
-                         **environment)
-        self.environment["ASAN_OPTIONS"] += ":verify_asan_link_order=0"
-
-    def __enter__(self):
-        super().__enter__()
-        self.wait_for_log("[INPUT] Watching the keyboard", 60)
-        return self
-
-    def move_axes(self, *values):
-        """Without any, the pedals are unplugged."""
-        (self.data / "next").write_text(" ".join(map(str, values)))
-        (self.data / "next").replace(self.axes)
-
+class Keys(Program):
     def press_when_asked(self, ask, key):
         before = self.log().count("Enabling button capture")
         ask()
@@ -50,9 +33,49 @@ class Rig(Program):
     def told(self, event):
         return [what for name, what in self.script("return window.told") if name == event]
 
+
+class Rig(Keys):
+    def __init__(self, data=None, **environment):
+        data = pathlib.Path(data or tempfile.mkdtemp())
+        self.axes = data / "axes"
+        super().__init__(data=data, LD_PRELOAD=str(BUILD / "libstand-in-pedals.so"), STAND_IN_PEDALS=str(self.axes),
+                         **environment)
+        self.environment["ASAN_OPTIONS"] += ":verify_asan_link_order=0"
+
+    def __enter__(self):
+        super().__enter__()
+        self.wait_for_log("[INPUT] Watching the keyboard", 60)
+        return self
+
+    def move_axes(self, *values):
+        """Without any, the pedals are unplugged."""
+        (self.data / "next").write_text(" ".join(map(str, values)))
+        (self.data / "next").replace(self.axes)
+
     def shows(self, selector, words):
         wait_until(lambda: words in self.script("return document.querySelector(arguments[0])?.innerText ?? ''", selector),
                    60, f"{words!r} in {selector}")
+
+
+class NumericPad(unittest.TestCase):
+    def test_a_key_is_the_same_with_and_without_num_lock(self):
+        with Keys() as program:
+            program.wait_for_log("WH_KEYBOARD_LL installed" if WINDOWS else "[INPUT] Watching the keyboard")
+            if WINDOWS:  # Wine hears only the keys of its own windows
+                xdotool("windowfocus", "--sync", wait_until(lambda: xdotool("search", "--name", " - v1").split())[-1])
+            program.record("overlay-ctrl-positioning")
+            fired = {}
+            for name, code in (("Kp1", 0x61), ("End", 0x23)):  # as Windows called it without NumLock, and so it was stored
+                button = {"Keyboard": {"key_code": code, "key_name": name}}
+                program.command("save_action_binding", action="PositionOverlays", binding=button)
+                before = len(program.told("overlay-ctrl-positioning"))
+                for _ in range(2):
+                    self.assertEqual(program.capture(PAD_1)["Keyboard"]["key_name"], "Kp1")
+                    self.assertEqual(program.capture(END)["Keyboard"]["key_name"], "End")
+                    xdotool("key", PAD_1, "key", "Num_Lock")
+                    program.capture("F9")  # all before it has been carried out
+                fired[name] = program.told("overlay-ctrl-positioning")[before:]
+            self.assertEqual(fired, {"Kp1": [True, False] * 2, "End": [True, False] * WINDOWS})
 
 
 class Input(unittest.TestCase):

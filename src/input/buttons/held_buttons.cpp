@@ -38,7 +38,8 @@ bool Bindings::use(const Button& button) const {
     return std::ranges::any_of(actions, matches) || std::ranges::any_of(hotkeys, matches);
 }
 
-std::vector<Fired> HeldButtons::on(const ButtonEvent& event, const Bindings& bindings) {
+std::vector<Fired> HeldButtons::on(ButtonEvent event, const Bindings& bindings) {
+    if (event.old_name && !bindings.use(event.button)) event.button = *event.old_name;
     std::vector<Fired> fired;
     for (const auto& [action, button] : bindings.actions)
         if (binding_matches(event.button, button) && hold(actions_, action, event))

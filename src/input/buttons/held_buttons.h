@@ -2,6 +2,7 @@
 #include "settings/sections/ui.h"
 
 #include <map>
+#include <optional>
 #include <span>
 #include <variant>
 #include <vector>
@@ -14,6 +15,9 @@ using Button = settings::PttButtonBinding;
 struct ButtonEvent {
     Button button;
     bool pressed = false;
+    // Another name of it, by which older versions have stored it. It counts while nothing is bound to
+    // `button`.
+    std::optional<Button> old_name{};
 };
 
 struct Bindings {
@@ -42,7 +46,7 @@ using Fired = std::variant<ActionChanged, HotkeyPressed>;
 // Which actions and hotkeys are held, and so what a press or a release changes.
 class HeldButtons {
 public:
-    std::vector<Fired> on(const ButtonEvent& event, const Bindings& bindings);  // actions, then hotkeys
+    std::vector<Fired> on(ButtonEvent event, const Bindings& bindings);  // actions, then hotkeys
     // After the bindings have changed: the release of a button that is no longer bound would never come.
     std::vector<Fired> let_go_of_unbound(const Bindings& bindings);
     [[nodiscard]] bool held(Action action) const { return actions_.contains(action); }

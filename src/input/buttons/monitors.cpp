@@ -18,6 +18,10 @@ std::string button_name(std::uint32_t button) {
     return fmt::format("DPad{}", directions[button % directions.size()]);
 }
 
+Button button_of(std::uint32_t key) {
+    return settings::KeyboardButton{key, std::string(settings::key_name_for_code(key))};
+}
+
 platform::ControllerWatcher controller_watcher(InputProcessor& processor) {
     return {.connected =
                 [](const Controller& controller) {
@@ -47,9 +51,10 @@ std::jthread start_keyboard_monitor(InputProcessor& processor) {
         const auto watched = platform::watch_keys(
             stop, {.watching = [] { input_log.info("[INPUT] {}", platform::keys_are_watched); },
                    .key =
-                       [&](std::uint32_t code, bool pressed) {
-                           const std::string name(settings::key_name_for_code(code));
-                           processor.send({settings::KeyboardButton{code, name}, pressed});
+                       [&](const platform::Key& key, bool pressed) {
+                           ButtonEvent event{button_of(key.code), pressed};
+                           if (key.without_num_lock) event.old_name = button_of(*key.without_num_lock);
+                           processor.send(std::move(event));
                        }});
         if (!watched) input_log.info("[INPUT] {}: {}", platform::keys_are_not_watched, watched.error().text);
         input_log.info("Keyboard monitor thread stopped");

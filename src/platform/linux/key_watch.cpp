@@ -96,7 +96,7 @@ struct Keys {
         std::uint8_t code = codes[event.detail];
         const std::uint8_t before = std::exchange(pressed_as[event.detail], pressed ? code : 0);
         if (!pressed && before != 0) code = before;
-        if (code != 0) watcher.key(code, pressed);
+        if (code != 0) watcher.key({code}, pressed);
     }
 };
 

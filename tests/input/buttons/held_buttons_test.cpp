@@ -47,6 +47,27 @@ TEST(HeldButtons, one_press_fires_all_that_it_is_bound_to_once) {
     }
 }
 
+TEST(HeldButtons, an_old_name_counts_while_nothing_is_bound_to_the_new_one) {
+    const Button pad = KeyboardButton{0x61, "Kp1"}, end = KeyboardButton{0x23, "End"};
+    const std::vector<settings::ActionBinding> actions{{Action::push_to_talk, end},
+                                                       {Action::toggle_overlays, pad}};
+    const struct {
+        std::span<const settings::ActionBinding> bound;
+        std::optional<Button> old_name;
+        std::optional<Action> fires;
+    } cases[]{{std::span(actions).first(1), end, Action::push_to_talk},
+              {std::span(actions).first(1), {}, {}},
+              {std::span(actions).last(1), end, Action::toggle_overlays},
+              {actions, end, Action::toggle_overlays}};
+    for (const auto& each : cases) {
+        HeldButtons buttons;
+        for (const bool pressed : {true, false})
+            EXPECT_EQ(buttons.on({pad, pressed, each.old_name}, {each.bound, {}}),
+                      (each.fires ? Firing{ActionChanged{*each.fires, pressed}} : Firing()))
+                << &each - cases;
+    }
+}
+
 TEST(HeldButtons, new_bindings_let_go_of_only_what_has_lost_its_button) {
     std::vector<settings::ActionBinding> actions{{Action::push_to_talk, f9},
                                                  {Action::position_overlays, ctrl}};
