@@ -77,8 +77,10 @@ class Overlays(unittest.TestCase):
                 self.assertNotIn("481516", str(program.command("get_overlay_look")))
             wait_until(lambda: "laps of fuel" in program.script("return document.body.textContent"), what="samples")
 
+            program.script("await shell.webview.setZoom(1.25)")  # as Windows' "Text size" does
+            wait_until(lambda: program.script("return innerWidth") == 320, what="the larger page")
             xdotool("mousemove", 780, 220)
-            with self.held_button(program, 20, 30) as move:
+            with self.held_button(program, 16, 24) as move:
                 wait_until(lambda: xdotool("mousemove", 1530, 220, "mousemove_relative", 0, 1, "mousemove", 1530, 220) or
                            move() or (shown("Fuel Monitor") or [0])[0] == 1510, what="the drag")
             self.expect("Fuel Monitor", (1520, 190, 400, 700))

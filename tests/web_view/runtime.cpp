@@ -8,6 +8,7 @@
 #include "object.h"
 
 #include <array>
+#include <cmath>
 #include <cstdlib>
 #include <cwchar>
 #include <optional>
@@ -359,6 +360,8 @@ struct Controller : Object<Controller, ICoreWebView2Controller2, IID_ICoreWebVie
                            IID_ICoreWebView2Controller> {
     Kept<View> view;
     HWND parent = nullptr;
+    RECT area{};
+    double zoom = 1;
 
     static void fill(Table& table) {
         table.get_CoreWebView2 = function<&Controller::get_view>;
@@ -371,11 +374,12 @@ struct Controller : Object<Controller, ICoreWebView2Controller2, IID_ICoreWebVie
         table.Close = function<&Controller::close>;
     }
     HRESULT get_view(ICoreWebView2** out) { return hand_out(view.get(), out); }
-    HRESULT put_bounds(RECT area) {
+    HRESULT put_bounds(RECT bounds) {
+        area = bounds;
         view->ask("Emulation.setDeviceMetricsOverride",
-                  {{"width", area.right - area.left},
-                   {"height", area.bottom - area.top},
-                   {"deviceScaleFactor", GetDpiForWindow(parent) / 96.0},
+                  {{"width", std::lround((area.right - area.left) / zoom)},
+                   {"height", std::lround((area.bottom - area.top) / zoom)},
+                   {"deviceScaleFactor", GetDpiForWindow(parent) / 96.0 * zoom},
                    {"mobile", false}});
         return S_OK;
     }
@@ -389,8 +393,8 @@ struct Controller : Object<Controller, ICoreWebView2Controller2, IID_ICoreWebVie
         return S_OK;
     }
     HRESULT put_zoom(double factor) {
-        view->ask("Emulation.setPageScaleFactor", {{"pageScaleFactor", factor}});
-        return S_OK;
+        zoom = factor;
+        return put_bounds(area);
     }
     HRESULT move_focus(COREWEBVIEW2_MOVE_FOCUS_REASON) { return S_OK; }
     HRESULT parent_moved() { return S_OK; }

@@ -20,7 +20,7 @@ export interface Shell {
   opener: { reveal(path: string): Promise<void> };
   invoke(command: string, given?: object): Promise<unknown>;
   app: { name(): Promise<string>; version(): Promise<string> };
-  window?: { setPosition(x: number, y: number): Promise<null>; outerPosition(): Promise<Point> };
+  window?: { setPosition(x: number, y: number): Promise<null>; outerPosition(): Promise<Point>; innerSize(): Promise<Size> };
   windows?: { cursorPosition(): Promise<Point>; monitorAtPoint(x: number, y: number): Promise<Monitor | null> };
   isClear?: boolean; // a page is see-through where it draws nothing
   process: { restart(): Promise<null> };

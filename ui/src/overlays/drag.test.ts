@@ -13,4 +13,4 @@ test.each([
   ["over the other monitor", 2500, right, 2200],
   ["between monitors", 1500, null, 1200],
 ])("a window that is held at its right half, %s", (_, x, monitor, corner) =>
-  expect(cornerUnder({ x, y: 50 }, { x: 300, y: 10 }, { width: 400, height: 100 }, monitor)).toEqual({ x: corner, y: 40 }));
+  expect(cornerUnder({ x, y: 50 }, { x: 0.75, y: 0.1 }, { width: 400, height: 100 }, monitor)).toEqual({ x: corner, y: 40 }));

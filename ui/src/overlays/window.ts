@@ -19,12 +19,13 @@ const key = location.pathname.split("/")[2] as OverlayKey;
 // No window manager moves these windows. The program snaps it into place when it is dropped.
 function drag(start: PointerEvent) {
   const handle = start.currentTarget as HTMLElement;
+  const held = { x: start.clientX / innerWidth, y: start.clientY / innerHeight };
   // As the program counts: where monitors differ in scale, the page's own figures name other places.
   async function corner() {
     const { cursorPosition, monitorAtPoint } = window.shell.windows!;
     const pointer = await cursorPosition();
     const monitor = await monitorAtPoint(pointer.x, pointer.y);
-    return cornerUnder(pointer, { x: start.clientX, y: start.clientY }, { width: innerWidth, height: innerHeight }, monitor);
+    return cornerUnder(pointer, held, await window.shell.window!.innerSize(), monitor);
   }
   let last: ReturnType<typeof corner> | undefined;
   handle.setPointerCapture(start.pointerId);
