@@ -144,6 +144,7 @@ void add_voice(Commands& commands) {
                  [](AudioDevices& devices) { return devices.list(AudioDirection::output); });
     commands.add(In::pool, "get_audio_input_devices",
                  [](AudioDevices& devices) { return devices.list(AudioDirection::input); });
+    commands.add(In::pool, "has_audio_output", [](AudioDevices& devices) { return devices.has_output(); });
     commands.add<OutputDevice>(In::settings, "set_audio_output_device", set_audio_output_device);
 }
 

@@ -40,6 +40,10 @@ std::vector<AudioDevice> AudioDevices::list(platform::AudioDirection direction) 
     return known_.lock()->lists.emplace(direction, std::move(devices)).first->second;
 }
 
+bool AudioDevices::has_output() {
+    return backend_available() && !system_.devices(platform::AudioDirection::output).empty();
+}
+
 void AudioDevices::reset() {
     system_.restart();
     *known_.lock() = {};

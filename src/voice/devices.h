@@ -26,6 +26,8 @@ public:
     [[nodiscard]] platform::AudioSystem& system() const { return system_; }
     [[nodiscard]] bool backend_available();
     [[nodiscard]] std::vector<AudioDevice> list(platform::AudioDirection direction);
+    // Asked anew each time: a headset may be switched on at any moment.
+    [[nodiscard]] bool has_output();
     void reset();
 
 private:

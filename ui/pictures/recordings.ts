@@ -153,6 +153,7 @@ export const everything: Recording = {
     model(`bartowski/Llama-3.2-${tier}-Instruct-GGUF`, tier === "3B" ? 1925 : 770, "Llama 3.2 Community License", tier === "3B"),
   get_voice_status: { state: "ready", error: "" },
   localize_voice_names: [...firstNames.en.male, ...firstNames.en.female],
+  has_audio_output: true,
   get_audio_output_devices: [
     { name: "Built-in Audio Analog Stereo", is_default: true },
     { name: "Headset", is_default: false },

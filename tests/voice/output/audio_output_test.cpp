@@ -258,7 +258,10 @@ TEST_F(Output, a_headset_that_comes_after_the_start_is_found) {
     system.listed = {};
     system.refuses = true;
     start("Headset");
+    EXPECT_FALSE(devices.has_output());
+    EXPECT_THAT(devices.list(platform::AudioDirection::output), ElementsAre());
     system.listed = {{"Speakers"}, {"Headset"}};
+    EXPECT_TRUE(devices.has_output());
     wait(60s);
     EXPECT_EQ(log.count("Failed to initialize voice player"), 1U);
     system.refuses = false;

@@ -137,6 +137,7 @@ export interface Commands {
   get_whisper_model_info(): ModelInfo;
   get_whisper_model_info_for_language(given: { langCode: string }): ModelInfo;
   get_whisper_status(): RecogniserStatus;
+  has_audio_output(): boolean;
   has_fixed_setup(): boolean;
   init_acc_ipc(): null;
   install_acc_hook(): string;

@@ -107,6 +107,18 @@ test("a voice without volume and a coach without topics count as turned off", as
   expect(screen.getAllByRole("link", { name: "Change" }).map((link) => link.getAttribute("href"))).toEqual(["/settings/coaching", "/settings/voice"]);
 });
 
+test("without a sound device the voice is silent, until a headset is switched on", async () => {
+  vi.useFakeTimers();
+  let has_audio_output = false;
+  const { page } = await open({ get_telemetry: frame, has_audio_output: () => has_audio_output });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(page()).toContain("Voice No sound device was found. Change");
+  has_audio_output = true;
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(page()).not.toContain("No sound device");
+  vi.useRealTimers();
+});
+
 test("overlays that their key has hidden are switched on from here", async () => {
   let hidden_by_hotkey = true;
   const { page, tell } = await open({
