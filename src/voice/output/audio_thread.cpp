@@ -21,10 +21,11 @@ std::optional<std::string> default_device_name(platform::AudioSystem& system) {
     return device ? std::optional(device->name) : std::nullopt;
 }
 
-Result<> make_voice_folder(const std::filesystem::path& root, const std::string& voice) {
+Result<> make_voice_folder(const std::optional<std::filesystem::path>& root, const std::string& voice) {
     if (!is_voice_id(voice)) return fail("TTS voice '{}' not found", voice);
+    if (!root) return fail("Failed to get base directories");
     std::error_code error;
-    create_directories(root / voice, error);
+    create_directories(*root / voice, error);
     if (error) return fail("{}", error.message());
     return {};
 }
@@ -39,11 +40,11 @@ AudioOutput::AudioOutput(AudioOutputParts parts, Instant now)
 Result<VoicePlayer> AudioOutput::make_player() const {
     audio_log.info("Initializing VoicePlayer with voice ID: {}", parts_.voice);
     VoicePlayer player = TRY(VoicePlayer::open(parts_.devices, parts_.clock, named_device(parts_.device)));
-    if (!parts_.cache_root) return fail("Failed to get base directories");
-    if (!is_voice_id(parts_.voice)) return player;  // previews of the other voices are still to be heard
-    if (const auto made = make_voice_folder(*parts_.cache_root, parts_.voice); !made)
-        return fail("Failed to create cache directory: {}", made.error().text);
-    audio_log.info("TTS cache directory: {}", (*parts_.cache_root / parts_.voice).string());
+    // Without one, or with a voice that does not exist, all that the engine makes is still to be heard.
+    if (const auto made = make_voice_folder(parts_.cache_root, parts_.voice); !made)
+        audio_log.warning("Failed to create cache directory: {}", made.error().text);
+    else
+        audio_log.info("TTS cache directory: {}", (*parts_.cache_root / parts_.voice).string());
     return player;
 }
 
@@ -189,7 +190,7 @@ void AudioOutput::on(const UpdateVoice& command) {
     }
     if (command.voice != parts_.voice) {
         audio_log.info("Updating voice ID: {} -> {}", parts_.voice, command.voice);
-        if (const auto made = make_voice_folder(*parts_.cache_root, command.voice); !made)
+        if (const auto made = make_voice_folder(parts_.cache_root, command.voice); !made)
             return audio_log.warning(
                 "Failed to update voice ID: Failed to create cache directory for new voice: {}",
                 made.error().text);

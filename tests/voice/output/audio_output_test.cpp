@@ -275,16 +275,25 @@ TEST_F(Output, a_headset_that_fails_otherwise_is_tried_once_until_it_comes_again
     const auto listed = std::exchange(system.listed, {});
     system.refuses = true;
     start();
-    std::ofstream(root) << "no folder";
-    system.refuses = false;
+    system.refuses = system.works = false;
+    devices.reset();
     system.listed = listed;
     wait(60s);
     EXPECT_EQ(log.count("Failed to initialize voice player"), 2U);
-    remove(root);
+    system.works = true;
+    devices.reset();
     system.listed = {};
     wait(10s);
     system.listed = listed;
     wait(10s);
+    send(PlayPcm16{tone(1)});
+    EXPECT_THAT(system.listen(1), Each(257));
+}
+
+TEST_F(Output, without_a_folder_for_its_cache_the_voice_is_heard) {
+    remove_all(root);
+    std::ofstream(root) << "no folder";
+    output.emplace(AudioOutputParts{devices, clock, idle, root / "tts", "M13", "default", 1}, clock.now());
     send(PlayPcm16{tone(1)});
     EXPECT_THAT(system.listen(1), Each(257));
 }
