@@ -168,6 +168,9 @@ struct EventSelector::Tick {
     [[nodiscard]] bool is_driven() const {
         return is_green() || (facts.is_race() && facts.phase == phases::over);
     }
+    [[nodiscard]] bool is_behind_flag() const {
+        return facts.is_race() && !facts.memory.session.finish.finished().empty();
+    }
     const CarList& field() {
         if (!cars) cars = car_list(facts.field);
         return cars;
@@ -247,8 +250,7 @@ void EventSelector::stewards_penalties(Tick& tick, const std::vector<Stewards::P
         const auto last = session_.penalties->find(penalty.car);
         if (last != session_.penalties->end() && last->second == penalty.code) continue;
         if (!tick.facts.is_race() && penalty.code != PenaltyCode::disqualified) continue;
-        const bool moves_finishers = tick.facts.is_race() && penalty.code == PenaltyCode::disqualified
-                                     && !tick.facts.memory.session.finish.finished().empty();
+        const bool moves_finishers = penalty.code == PenaltyCode::disqualified && tick.is_behind_flag();
         CarMemory& car = session_.cars[penalty.car];
         // Two stewards may decide on one incident.
         if (penalty.code == PenaltyCode::time && is_within(car.stewards_penalty, tick.now(), same_penalty))
@@ -375,9 +377,11 @@ void EventSelector::games_penalty(Tick& tick, const Report& report) {
     CarMemory& car = session_.cars[report.car];
     const auto code =
         report.event.is_disqualification ? std::optional(PenaltyCode::disqualified) : std::nullopt;
+    const bool moves_finishers = code && tick.is_behind_flag();
     if (is_within(car.stewards_penalty, report.time(), same_penalty))
         log_info("[COMMENTARY] ACC penalty message for car {} skipped, LAN already called it", report.car);
-    else if (tick.add(Penalty{report.driver, report.car, code}, report.time(), of_the_moment))
+    else if (tick.add(Penalty{report.driver, report.car, code, moves_finishers}, report.time(),
+                      moves_finishers ? of_the_order : of_the_moment))
         car.games_penalty = report.time();
 }
 

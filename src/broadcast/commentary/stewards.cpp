@@ -107,6 +107,14 @@ void Stewards::take_back_withdrawn() {
         if (penalty.car) withdrawn_from_.erase(*penalty.car);
 }
 
+// Behind the flag his place would be kept for him. What happened in the session before is still listed.
+void Stewards::follow_game(const RaceFacts& facts) {
+    for (const telemetry::BroadcastEvent& event : facts.frame.broadcast_events)
+        if (event.is_disqualification && games_verdicts_.emplace(event.time_ms, event.car_index).second
+            && facts.is_race() && std::in_range<std::uint16_t>(event.car_index))
+            disqualified_.insert(static_cast<std::uint16_t>(event.car_index));
+}
+
 void Stewards::step(const RaceFacts& facts) {
     using telemetry::session_phase::running;
     const bool is_on_grid = facts.is_race() && facts.phase.value_or(running) < running;
@@ -120,6 +128,7 @@ void Stewards::step(const RaceFacts& facts) {
     }
     take_back_withdrawn();
     apply_lasting(facts);
+    follow_game(facts);
 
     const auto& finished = facts.memory.session.finish.finished();
     std::erase_if(penalties_, [&](Penalty& penalty) {

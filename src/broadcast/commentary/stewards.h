@@ -53,6 +53,7 @@ private:
     void take_over(const overlays::Car& car, const std::string& id, PenaltyCode code);
     void take_back_withdrawn();
     void apply_lasting(const RaceFacts& facts);
+    void follow_game(const RaceFacts& facts);
 
     Instant since_ = Instant::min();    // the game runs
     Instant on_grid_ = Instant::min();  // when a race last was
@@ -61,6 +62,7 @@ private:
     std::set<std::string> withdrawn_;         // ids of penalties
     std::map<std::string, Lasting> lasting_;  // by id; of earlier sessions, too
     std::vector<Penalty> penalties_;
+    std::set<std::pair<std::int32_t, std::int32_t>> games_verdicts_;  // time and car
     std::set<std::uint16_t> disqualified_, time_added_, withdrawn_from_;
 };
 

@@ -1282,6 +1282,38 @@ TEST_F(Calls, no_winner_against_the_stewards) {
     }
 }
 
+TEST_F(Calls, no_winner_whom_the_game_disqualifies_behind_the_flag) {
+    for (const double verdict_after : {2.0, 40.0}) {
+        start_numbered_race();
+        run_until(now() + 60);
+        said.clear();
+        line_lasts = std::chrono::seconds(4);
+        race.frame.session.session_phase = phases::over;
+        const double flag = now();
+        for (std::int32_t id = 0; id < 6; ++id) at(flag + 2 * id, [&, id] { car(id).has_finished = true; });
+        at(flag + verdict_after, [&] {
+            report(Type::Penalty, 0);
+            race.frame.broadcast_events.back().is_disqualification = true;
+            std::erase_if(race.frame.opponents.opponents, [](const auto& each) { return each.id == 0; });
+        });
+        run_until(flag + 60);
+        EXPECT_EQ(count("penalty"), 1);
+        race.frame.session.session_phase = phases::after_session;
+        run_until(now() + 40);
+        line_lasts = {};
+        const auto result = std::ranges::find(said, "race_finish", &Line::variant);
+        ASSERT_NE(result, said.end());
+        EXPECT_THAT(result->text,
+                    HasPattern(fmt::format("{}.*{}.*{}", driver_of(1), driver_of(2), driver_of(3))));
+        EXPECT_THAT(calls.disqualified(), testing::Optional(testing::ElementsAre(0)));
+    }
+    for (const std::int32_t session : {1, 2}) {  // the game still lists it
+        race.frame.signs.session = session;
+        run_until(now() + 5);
+    }
+    EXPECT_THAT(calls.disqualified(), testing::Optional(testing::IsEmpty()));
+}
+
 // The steward decides while they come home. A line lasts as when it is spoken.
 TEST_F(Calls, why_there_is_another_winner) {
     for (const double decided_after : {1.0, 3.5}) {
