@@ -112,6 +112,12 @@ std::vector<GridEntry> final_classification(const RaceFacts& facts, const Stewar
     return numbered(std::move(order));
 }
 
+// Most games go on listing him with a place, and in a small field that is one of the first ten.
+bool has_given_up(const RaceFacts& facts, const GridEntry& entry) {
+    const overlays::Car* car = find_car(facts.field, entry.car);
+    return car && !car->drives() && !overlays::find_home(facts.memory.session.finish.finished(), *car);
+}
+
 std::vector<GridEntry> qualified(std::vector<overlays::Car> cars, const Stewards& stewards) {
     std::erase_if(cars, [&](const overlays::Car& car) {
         return !overlays::plausible(car.best_lap_time_ms) || stewards.has_disqualified(car);
@@ -673,8 +679,11 @@ void EventSelector::result(Tick& tick, const Reports& reports, EventTime now) {
     const std::vector<GridEntry> order =
         knows_winner ? final_classification(tick.facts, reports.stewards) : std::vector<GridEntry>();
     RaceFinish finish;
-    for (const GridEntry& car : order) finish.classification.push_back({car.car_number, car.driver, car.car});
-    if (!order.empty() && session_.winner_called != order.front().car)
+    for (const GridEntry& car : order) {
+        if (has_given_up(tick.facts, car)) break;
+        finish.classification.push_back({car.car_number, car.driver, car.car});
+    }
+    if (!finish.classification.empty() && session_.winner_called != order.front().car)
         finish.winner = finish.classification.front();
     const std::vector<overlays::Car> retired = tick.facts.memory.session.retired.cars(tick.facts.at);
     if (const overlays::Car* fastest = fastest_of(tick.facts, retired))
@@ -705,7 +714,8 @@ void EventSelector::finishing_order(Tick& tick, std::vector<GridEntry> order, Ev
         const CarMemory& car = session_.cars[each.car];
         const bool is_left = each.position > read_out && car.finish_seen && !car.called_home;
         if (is_left && went_on_behind && each.position <= last_called_home) last_home.push_back(each);
-        return each.position < 4 || each.position > read_out || car.called_home == each.position;
+        return each.position < 4 || each.position > read_out || car.called_home == each.position
+               || has_given_up(tick.facts, each);
     });
     const std::size_t parts = (order.size() + at_once - 1) / at_once;
     for (std::size_t part = 0, from = 0; part < parts; ++part) {

@@ -1023,6 +1023,27 @@ TEST_F(Calls, in_the_result_who_has_stopped_for_good) {
                 HasPattern("(DriverC didn't make it to the flag|No finish today for DriverC)[.]$"));
 }
 
+TEST_F(Calls, nobody_home_who_has_stayed_in_his_box) {
+    report_like_acc(false);
+    for (const std::int32_t cars : {3, 6}) {
+        race.frame.session.session_phase = phases::pre_session;
+        enter_cars(cars);
+        run_until(now() + 5);
+        race.frame.session.session_phase = phases::running;
+        run_until(now() + 20);
+        const std::int32_t last = cars - 1;
+        car(last).pit_status = telemetry::CarLocation::InPitBox;
+        car(last).speed = 0;
+        run_until(now() + 60);
+        said.clear();
+        race.frame.session.session_phase = phases::over;
+        for (std::int32_t id = 0; id < last; ++id) car(id).has_finished = true;
+        run_until(now() + 60);
+        EXPECT_EQ(count("race_finish"), 1);
+        for (const Line& line : said) EXPECT_THAT(line.text, Not(HasSubstr(driver_of(last))));
+    }
+}
+
 TEST_F(Calls, the_fastest_lap_of_who_has_driven_it) {
     for (const bool has_left : {true, false}) {
         report_like_acc(false);
