@@ -11,7 +11,6 @@
 #include "database/reports/session_report.h"
 #include "database/upkeep/delete_session.h"
 #include "driving/live_rows.h"
-#include "driving/sessions/improvement.h"
 #include "names/lmu_cars.h"
 
 namespace commands {
@@ -84,11 +83,6 @@ void add_sessions(Commands& commands) {
                                    return database::get_session_progression(
                                        db, {asked.track_name}, {asked.car_name}, asked.game, asked.layout);
                                });
-    add_query<OfSession>(commands, "get_improvement",
-                         [](Database& db, const OfSession& asked) -> Result<driving::Improvement> {
-                             return driving::improvement_since_first(
-                                 TRY(database::get_improvement_history(db, asked.session_id)));
-                         });
     add_query<OfComboInGame>(commands, "get_track_car_profile", [](Database& db, const OfComboInGame& asked) {
         return database::get_track_car_profile(db, {asked.track_name}, {asked.car_name}, asked.game);
     });

@@ -47,18 +47,11 @@ class SetupPage(unittest.TestCase):
                              ["Front pushes wide everywhere", 3, 4, "clicks"])
             self.assertEqual((program.command("get_applied_setup_changes", limit=-1), evolution("nobody")["lap_time_trend"]), ([], []))
 
-            def look(*texts):
-                program.click("a[href='/review/sessions']")
-                program.click("a[href='/car/setup']")
-                program.wait_for_page("3 → 4 clicks", "Laps learned from", *texts)
-
-            look()
-            # One of two evenings is always the quicker one
-            self.assertNotIn("Time found", program.script("return document.querySelector('main').innerText"))
             with store(program) as db:
-                for number, best_lap in enumerate((97.0, 95.5, 94.0), 3):
-                    session(db, number, best_lap)
-            look("Time found", "6.00")
+                session(db, 3, 99.0)  # a slower evening takes away nothing that he has found
+            program.click("a[href='/review/sessions']")
+            program.click("a[href='/car/setup']")
+            program.wait_for_page("3 → 4 clicks", "Time found", "1.50")
 
 
 if __name__ == "__main__":

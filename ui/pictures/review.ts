@@ -90,7 +90,6 @@ export const review: Recording = {
   get_consistency_metrics: {
     histogram_bins: [2, 4, 3, 1, 0, 1, 0, 0, 0, 1].map((count, n) => ({ count, bin_start: 137.9 + n / 5, bin_end: 138.1 + n / 5 })),
   } as never,
-  get_improvement: { trend: "improving", total: -2.68 },
   get_optimal_lap_data: {
     optimal_lap_time: 137.41, best_sector_1: sector(40.11), best_sector_2: sector(61.6), best_sector_3: sector(35.7),
     pb_sector_1: 40.2, pb_sector_2: 61.9, pb_sector_3: 35.802,

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <iterator>
 
 namespace driving {
@@ -125,16 +124,16 @@ Sessions evenings_of(const Sessions& sessions) {
 
 // Fuel and traffic are no decline: races are held against races. After one of his first, the others still say
 // where he is heading.
-Improvement improvement_of(std::span<const SessionLapTimes> sessions, auto as_judged) {
+Improvement improvement_of(std::span<const SessionLapTimes> sessions) {
     if (sessions.empty()) return {};
     Sessions races, others;
     for (const SessionLapTimes& session : sessions) (session.is_race ? races : others).push_back(session);
     Improvement found;
     const Sessions* judged = &races;
-    if (sessions.back().is_race) found.trend = trend_of(as_judged(races));
+    if (sessions.back().is_race) found.trend = trend_of(evenings_of(races));
     if (found.trend == insufficient) {
         judged = &others;
-        found.trend = trend_of(as_judged(others));
+        found.trend = trend_of(evenings_of(others));
     }
     if (found.trend == declining)
         found.total = best_lap(judged->back()) - best_of(*judged);
@@ -150,10 +149,6 @@ Improvement improvement_of(std::span<const SessionLapTimes> sessions, auto as_ju
 
 float best_of(std::span<const SessionLapTimes> sessions) {
     return sessions.empty() ? 0 : best_lap(std::ranges::min(sessions, {}, best_lap));
-}
-
-Improvement improvement_since_first(std::span<const SessionLapTimes> sessions) {
-    return improvement_of(sessions, std::identity());
 }
 
 Improvement improvement_lately(std::span<const SessionLapTimes> sessions) {
@@ -172,7 +167,7 @@ Improvement improvement_lately(std::span<const SessionLapTimes> sessions) {
     const std::int64_t since = lately.empty() ? 0 : lately.front().started_at;
     const auto first = std::ranges::find_if(
         sessions, [&](const SessionLapTimes& session) { return session.started_at >= since; });
-    return improvement_of({first, sessions.end()}, evenings_of);
+    return improvement_of({first, sessions.end()});
 }
 
 }

@@ -19,14 +19,9 @@ struct Improvement {
 constexpr auto description(Of<Improvement::Trend>) {
     return enumeration("ImprovementTrend", "insufficient", "improving", "plateau", "declining");
 }
-constexpr auto description(Of<Improvement>) {
-    return record("Improvement", field<&Improvement::trend>(), field<&Improvement::total>());
-}
 
-// `sessions`: oldest first, each with a lap.
-[[nodiscard]] Improvement improvement_since_first(std::span<const database::SessionLapTimes> sessions);
 // Where he is heading now: who has learned the track months ago gains nothing today. The sessions of one
-// evening are one to judge by, however often he has begun anew.
+// evening are one to judge by, however often he has begun anew. `sessions`: oldest first, each with a lap.
 [[nodiscard]] Improvement improvement_lately(std::span<const database::SessionLapTimes> sessions);
 [[nodiscard]] float best_of(std::span<const database::SessionLapTimes> sessions);  // 0: none
 

@@ -185,12 +185,10 @@ TEST(Improvement, counts_evenings_however_often_he_began_anew) {
 // He has the same list, and a pocket calculator.
 TEST(Improvement, is_what_his_list_of_sessions_says) {
     const auto total = [](const std::vector<float>& bests) {
-        const Improvement first = improvement_since_first(evenings(bests)),
-                          lately = improvement_lately(evenings(bests));
-        EXPECT_NE(lately.trend, Improvement::Trend::insufficient);
-        EXPECT_EQ(lately.sessions, bests.size());
-        EXPECT_EQ(first.total, lately.total);
-        return lately.total;
+        const Improvement found = improvement_lately(evenings(bests));
+        EXPECT_NE(found.trend, Improvement::Trend::insufficient);
+        EXPECT_EQ(found.sessions, bests.size());
+        return found.total;
     };
     EXPECT_EQ(total({155, 153, 151.5F, 150.75F, 150.5F, 150.25F, 150}), -5) << "he learned fast at first";
     EXPECT_EQ(total({155, 153, 151.5F, 150.5F, 150, 150.25F}), -5) << "the last one was not the best";
@@ -215,11 +213,10 @@ TEST(Improvement, goes_on_after_a_race) {
 TEST(Improvement, of_races_is_not_that_of_practices) {
     const std::vector<float> slower{147, 147.4F, 147.5F, 148, 148.25F};
     const auto is_of_slower_ones = [](const std::vector<database::SessionLapTimes>& sessions) {
-        for (const Improvement& found : {improvement_lately(sessions), improvement_since_first(sessions)}) {
-            EXPECT_EQ(found.trend, Improvement::Trend::declining);
-            EXPECT_EQ(found.total, 1.25);
-            EXPECT_EQ(found.sessions, 5U);
-        }
+        const Improvement found = improvement_lately(sessions);
+        EXPECT_EQ(found.trend, Improvement::Trend::declining);
+        EXPECT_EQ(found.total, 1.25);
+        EXPECT_EQ(found.sessions, 5U);
     };
     auto sessions = evenings({150, 149.5F, 149, 148.5F, 148, 147.5F, 147, 146.5F, 146, 145.5F});
     for (auto race : evenings(slower)) {

@@ -80,7 +80,6 @@ export interface Commands {
   get_haptic_output_devices(): AudioDevice[];
   get_haptic_profile(given: { outputType: string }): HapticEffectInfo[];
   get_hardware_info(): HardwareInfo;
-  get_improvement(given: { sessionId: number }): Improvement;
   get_lan_servers_status(): LanServersStatus;
   get_lap_inputs(given: { lapId: number }): LapTraceSample[];
   get_lap_opponents_3d(given: { lapId: number }): OpponentTrace3d[];
@@ -952,10 +951,6 @@ export interface HistogramBin {
   bin_end: number;
   count: number;
 }
-export interface Improvement {
-  trend: ImprovementTrend;
-  total: number;
-}
 export interface ImprovementStatsInfo {
   first_best_lap: number;
   current_best_lap: number;
@@ -964,7 +959,6 @@ export interface ImprovementStatsInfo {
   sessions_count: number;
   avg_improvement_per_session: number;
 }
-export type ImprovementTrend = "insufficient" | "improving" | "plateau" | "declining";
 export interface InputTraceData {
   end: number;
   throttle: number[];
