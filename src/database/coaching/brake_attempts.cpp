@@ -1,5 +1,7 @@
 #include "database/coaching/brake_attempts.h"
 
+#include "database/driving/car_models.h"
+
 namespace database {
 
 constinit const Sql brake_attempts_tables = R"sql(
@@ -28,15 +30,16 @@ Result<std::int64_t> save_brake_attempt(Database& db, const BrakeAttempt& attemp
 Result<std::vector<BrakeBestScore>> get_brake_best_scores(Database& db,
                                                           std::optional<std::int64_t> session_id,
                                                           std::string_view corner) {
-    return db.rows<BrakeBestScore>(R"sql(
+    return db.rows<BrakeBestScore>(
+        {R"sql(
         SELECT exercise_type, difficulty, IFNULL(MAX(score), 0.0), COUNT(*) FROM brake_attempts
         WHERE ?1 IS NULL OR (json_extract(pressure_trace, '$.corner') = ?2
             AND json_extract(pressure_trace, '$.session_id') IN (
-                SELECT alike.session_id FROM sessions alike JOIN sessions this ON this.session_id = ?1
-                WHERE alike.track_name = this.track_name AND alike.car_name = this.car_name
-                AND alike.game IS this.game))
-        GROUP BY exercise_type, difficulty)sql",
-                                   session_id, corner);
+                SELECT s.session_id FROM sessions s JOIN sessions this ON this.session_id = ?1
+                WHERE s.track_name = this.track_name AND s.game IS this.game AND)sql",
+         model_of_session, "= (SELECT", model_of_session, "FROM sessions s WHERE s.session_id = ?1)))",
+         "GROUP BY exercise_type, difficulty"},
+        session_id, corner);
 }
 
 }

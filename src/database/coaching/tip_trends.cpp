@@ -110,8 +110,8 @@ Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate_for_car(Dat
     std::erase_if(letters, [](char c) { return c == '_' || c == ' ' || c == '-'; });
     const auto sessions = TRY(db.rows<SessionTipCount>(
         {select_sessions, "WHERE LOWER(REPLACE(REPLACE(REPLACE(car_name, '_', ''), ' ', ''), '-', '')) = ?2",
-         newest_first},
-        at_most(limit), letters));
+         "OR car_name", in_list_3, newest_first},
+        at_most(limit), letters, TRY(names_of_car(db, car.text))));
     return trends_over(db, sessions, level);
 }
 

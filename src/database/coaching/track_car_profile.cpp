@@ -1,5 +1,6 @@
 #include "database/coaching/track_car_profile.h"
 
+#include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 
 namespace database {
@@ -43,26 +44,27 @@ void add_laps(TrackCarProfile& profile, const std::vector<SessionLaps>& sessions
 
 Result<TrackCarProfile> get_track_car_profile(Database& db, const TrackName& track, const CarName& car,
                                               std::optional<std::string_view> game) {
+    const std::string names = TRY(names_of_car(db, car.text));
     TrackCarProfile profile;
     std::tie(profile.total_sessions, profile.first_session_date, profile.latest_session_date) =
         TRY(db.row<std::int32_t, std::optional<std::int64_t>, std::optional<std::int64_t>>(
-            {"SELECT COUNT(*), MIN(started_at), MAX(started_at) FROM sessions s WHERE car_name = ?2 AND",
-             is_wanted},
-            track.text, car.text, game));
-    add_laps(profile, TRY(db.rows<SessionLaps>(
-                          {"SELECT s.session_id, s.started_at, COUNT(*) FILTER (WHERE l.lap_time > 0),",
-                           "MIN(l.lap_time) FILTER (WHERE", is_good_lap,
-                           ") FROM sessions s JOIN laps l USING (session_id)",
-                           "WHERE IFNULL(l.car_name, s.car_name) = ?2 AND", is_wanted,
-                           "GROUP BY s.session_id ORDER BY s.started_at, s.session_id"},
-                          track.text, car.text, game)));
+            {"SELECT COUNT(*), MIN(started_at), MAX(started_at) FROM sessions s WHERE car_name", in_list_2,
+             "AND", is_wanted},
+            track.text, names, game));
+    add_laps(profile,
+             TRY(db.rows<SessionLaps>(
+                 {"SELECT s.session_id, s.started_at, COUNT(*) FILTER (WHERE l.lap_time > 0),",
+                  "MIN(l.lap_time) FILTER (WHERE", is_good_lap,
+                  ") FROM sessions s JOIN laps l USING (session_id)", "WHERE IFNULL(l.car_name, s.car_name)",
+                  in_list_2, "AND", is_wanted, "GROUP BY s.session_id ORDER BY s.started_at, s.session_id"},
+                 track.text, names, game)));
     std::tie(profile.total_tips, profile.played_tips, profile.skipped_tips) =
         TRY(db.row<std::int32_t, std::int32_t, std::int32_t>(
             {"SELECT COUNT(*), COUNT(*) FILTER (WHERE ct.status = 'played'),",
              "COUNT(*) FILTER (WHERE ct.status = 'skipped')",
              "FROM coaching_tips ct JOIN sessions s USING (session_id)",
-             "WHERE ct.status <> 'rejected' AND s.car_name = ?2 AND", is_wanted},
-            track.text, car.text, game));
+             "WHERE ct.status <> 'rejected' AND s.car_name", in_list_2, "AND", is_wanted},
+            track.text, names, game));
     return profile;
 }
 

@@ -3,6 +3,8 @@
 #include "database/coaching/goals.h"
 #include "database/coaching/steering_baselines.h"
 #include "database/coaching/tip_trends.h"
+#include "database/coaching/track_car_profile.h"
+#include "database/driving/car_models.h"
 #include "database/driving/driver.h"
 #include "database/driving/personal_bests.h"
 
@@ -92,6 +94,18 @@ TEST_F(Remembered, fewer_tips_a_lap_are_an_improvement) {
     EXPECT_EQ(get_coaching_tip_trends(db, spa, porsche, 2, "acc", level)->at(0).trend,
               TrendDirection::stable);
     EXPECT_TRUE(get_coaching_tip_trends_aggregate(db, -1, level)->empty());
+}
+
+TEST_F(Remembered, what_was_said_of_a_car_stays_with_it_under_another_entry) {
+    const std::string entries[] = {"Team WRT 2025 #31:LMGT3", "Team WRT 2025 #46:LMGT3"};
+    for (const std::string& entry : entries) {
+        ASSERT_TRUE(remember_car_model(db, {entry}, "BMW M4 LMGT3"));
+        say({.session_id = start({.car = entry}), .category = "brake_analysis"});
+    }
+    const auto trends = get_coaching_tip_trends_aggregate_for_car(db, {entries[1]}, 30, level).value();
+    ASSERT_EQ(trends.size(), 1);
+    EXPECT_EQ(trends[0].total_tips, 2);
+    EXPECT_EQ(get_track_car_profile(db, spa, {entries[1]}, {})->total_tips, 2);
 }
 
 TEST_F(Remembered, a_goal_knows_where_the_driver_started) {

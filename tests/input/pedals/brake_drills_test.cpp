@@ -2,6 +2,7 @@
 
 #include "base/record/json.h"
 #include "database/coaching/brake_attempts.h"
+#include "database/driving/car_models.h"
 #include "database/driving/driver.h"
 
 #include <cmath>
@@ -57,6 +58,9 @@ TEST_F(BrakeDrills, each_corner_has_a_best_score_of_its_own_in_each_car) {
     EXPECT_EQ(best_in(start({}), "La \"Source\""), 40) << "on another day";
     EXPECT_EQ(best_in(session, "Stavelot"), 0);
     EXPECT_EQ(best_in(start({.car = "another"}), "La \"Source\""), 0);
+    for (const std::string entry : {"another", "Porsche 911 GT3 R"})
+        ASSERT_TRUE(database::remember_car_model(db, {entry}, "911"));
+    EXPECT_EQ(best_in(start({.car = "another"}), "La \"Source\""), 40) << "the same car after all";
 }
 
 TEST_F(BrakeDrills, a_result_out_of_bounds_is_not_written) {
