@@ -58,6 +58,8 @@ test("what the best lap gained on the next best one is not taken for a loss of t
   const ofOthers = await costWith(null);
   expect(ofOthers).toBeGreaterThan(0.1);
   expect(await costWith({ ...delta, pb_lap_id: 6, pb_lap_time: 138.207, points })).toBeCloseTo((ofOthers * 3) / 4);
+  // Nor does it matter where the next best one, of another evening, was slower.
+  expect(await costWith({ ...delta, pb_lap_id: 99, pb_lap_time: 138.207 })).toBeCloseTo((ofOthers * 3) / 4);
 });
 
 test.each([

@@ -213,9 +213,9 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
       const [corner] = corners
         .filter(({ distance }) => distance >= from && distance < (pieces[n + 1]?.from ?? Infinity))
         .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
-      // All are held against the best lap, and that one against the next best: what it gained there, the other one lost.
+      // All are held against the best lap, and that one against the next best, which may be of any other session.
       const lost = driven.map(({ pieces, isBest }) => (isBest ? 0 : pieces[n]!.lost));
-      const best = Math.min(0, ...driven.map(({ pieces, isBest }) => (isBest ? -1 : 1) * pieces[n]!.lost));
+      const best = Math.min(0, ...lost);
       // Corners may have been learned anew since: of one whose passes went with the old list, the telemetry still tells the time.
       const unmeasured = { number: -1 - n, id: name, distance: at, speeds: [NaN, NaN, NaN] };
       return { ...(corner ?? unmeasured), name, loss: usualLoss(lost) - best };
