@@ -75,7 +75,8 @@ export const review: Recording = {
   get_session_coaching_tips: tips,
   get_top_weakness: null,
   get_coaching_tip_stats: { total_tips: 4, played_count: 3, skipped_count: 1, queued_count: 0, by_category: [] },
-  get_personal_best: ({ wet }) => ({ best_lap_time: wet ? 151.34 : wet === false ? 137.902 : 137.65 }) as never,
+  get_personal_best: ({ wet }) =>
+    ({ best_lap_time: wet ? 151.34 : wet === false ? 137.902 : 137.65, best_sector_1: 40.2, best_sector_2: 61.9, best_sector_3: 35.802 }) as never,
   get_latest_traced_lap: { lap_id: 3, track_name: report.track, car_name: report.car },
   get_lap_trace_3d: ({ lapId }) => (lapId === 4 ? best : slow),
   get_lap_inputs: ({ lapId }) => (lapId === 4 ? best : slow).map((sample) => ({ ...sample, x: 0, y: 0, z: 0 })),
