@@ -3,6 +3,7 @@
 #include "setups/driven_workshop.h"
 #include "setups/exporter/car_records.h"
 #include "setups/formats/acc_file.h"
+#include "setups/formats/template.h"
 
 #include <gmock/gmock.h>
 
@@ -417,6 +418,65 @@ TEST_P(EveningsApart, begin_with_the_right_pressures) {
 }
 INSTANTIATE_TEST_SUITE_P(OnceLearned, EveningsApart,
                          testing::Values(KnownTyres{0.63F}, KnownTyres{2.43F}, KnownTyres{0.63F, 24.8F}));
+
+// Its files have whole psi, and it tells neither these nor which file is loaded.
+class InAssettoCorsa : public SetupEngineer {
+protected:
+    InAssettoCorsa() {
+        seat = seat_of(names::GameKind::AC, "ks_porsche_911_gt3_r_2016", "spa");
+        frame.car = seat.car;
+        frame.track = seat.track;
+        start_game();
+    }
+    telemetry::Wheels cold_in_file() const {
+        const SectionedSetup file = read_sectioned_template(*in_garage.file.get()).value();
+        telemetry::Wheels cold{};
+        for (std::size_t wheel = 0; wheel < 4; ++wheel)
+            cold[wheel] =
+                static_cast<float>(file.whole(ac_wheel_section("PRESSURE", wheel), "VALUE").value());
+        return cold;
+    }
+    // Two runs. The hot pressures of the second one
+    telemetry::Wheels drive_evening(std::int32_t air, const std::optional<telemetry::Wheels>& own_cold = {}) {
+        const telemetry::Wheels gain{7.3F, 8.5F, 9, 10.1F};
+        is_running = false;
+        run(10s);
+        post_setup_change(exporter, seat, [](ManagedSetup& setup) {  // as a program that was closed has it
+            setup = build_setup_variant_set(setup.car, setup.track);
+        });
+        clock.advance(20h);
+        start_game();
+        frame.session.ambient_temp = air;
+        frame.session.track_temp = air + 5;
+        join();
+        for (int count = 0; count < 2; ++count) {
+            telemetry::Wheels hot = own_cold.value_or(cold_in_file());
+            for (std::size_t wheel = 0; wheel < 4; ++wheel)
+                hot[wheel] += gain[wheel] + 0.1F * static_cast<float>(air - 22);
+            frame.tyre_pressure = hot;
+            laps(8);
+            come_in();
+        }
+        return *frame.tyre_pressure.if_told();
+    }
+    std::ptrdiff_t calls_to_load_again() const {
+        return times_heard("Load the setup again") + times_heard("I've updated the setup");
+    }
+};
+
+TEST_F(InAssettoCorsa, each_tyre_gets_its_nearest_psi_and_keeps_it) {
+    for (const std::int32_t air : {22, 22, 29, 19}) {
+        EXPECT_THAT(drive_evening(air), testing::Each(testing::FloatNear(27, 0.75F))) << air;
+        EXPECT_EQ(calls_to_load_again(), 1) << air << testing::PrintToString(heard);
+    }
+}
+
+TEST_F(InAssettoCorsa, who_stays_on_his_own_setup_is_not_called_again_and_again) {
+    for (int evening = 0; evening < 3; ++evening) drive_evening(22, telemetry::Wheels{21, 21, 21, 21});
+    EXPECT_EQ(calls_to_load_again(), 1) << testing::PrintToString(heard);
+    drive_evening(22);
+    EXPECT_THAT(drive_evening(22), testing::Each(testing::FloatNear(27, 0.75F))) << "now that he drives ours";
+}
 
 TEST_F(SetupEngineer, one_file_has_the_cure_for_hot_brakes_and_for_the_pressures) {
     frame.brake_temp = by_axle(760.0F, 450.0F);

@@ -20,6 +20,7 @@ public:
     void read_snapshots(const std::optional<SetupSnapshot>& unrecorded = {});
 
     [[nodiscard]] DrivenSetups driven(bool wet);
+    [[nodiscard]] std::optional<database::TirePressureReference> reference(bool wet);
     [[nodiscard]] PressureRecords pressures(bool wet);
     [[nodiscard]] std::optional<AidLevels> electronics_preference(VariantKey variant);
     [[nodiscard]] std::optional<float> brake_bias_preference(VariantKey variant);
@@ -53,7 +54,6 @@ private:
     // None: the driver never stopped for that file.
     std::optional<std::int64_t> loaded_at(const SetupSnapshot& mid_session, std::int64_t session);
     std::vector<SetupSnapshot> driven_since_when(std::span<const Row> rows);
-    std::optional<database::TirePressureReference> reference(bool wet);
     [[nodiscard]] std::size_t laps_on(const DrivenSetup& setup, bool wet);
     [[nodiscard]] bool was_found_slower(const SetupSnapshot& proposal) const;
     [[nodiscard]] std::vector<std::int64_t> sessions_set_up_as(std::int64_t session, bool wet,

@@ -4,6 +4,7 @@
 #include "database/open_at_start.h"
 #include "setups/conditions.h"
 #include "setups/exporter/workbench.h"
+#include "setups/garages/garage.h"
 #include "setups/log_target.h"
 #include "telemetry/frame/telemetry_data.h"
 
@@ -78,7 +79,11 @@ std::optional<PerWheel<float>> filed_cold_pressures(const Exporter& exporter,
     if (last->number == 0 || last->wet != variant.wet || last->seat != prepared->seat
         || last->seat.car != frame.car)
         return std::nullopt;
-    return prepared->setup.variant(variant).tyre_pressures_psi;
+    PerWheel<float> cold = prepared->setup.variant(variant).tyre_pressures_psi;
+    if (const auto in_file = garage_or_none(last->seat.game).psi_in_file)
+        for (std::size_t wheel = 0; wheel < 4; ++wheel)
+            cold[wheel] = in_file(prepared->setup, wheel, cold[wheel]);
+    return cold;
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 #include "base/channel.h"
 #include "base/guarded.h"
+#include "database/setups/tyre_pressures.h"
 #include "setups/cars/ac_car_files.h"
 #include "setups/cars/limits.h"
 #include "setups/events.h"
@@ -37,6 +38,7 @@ struct PreparedCar {
     LeverHistory levers;
     EventCounts earlier_slides;  // on these bars and this wing
     bool has_history = false;
+    std::optional<database::TirePressureReference> learned_pressures;  // in the weather of the setup
     ManagedSetup setup;
 };
 

@@ -39,7 +39,7 @@ struct PressureCorrection {
     std::int32_t rain_intensity = 0;
     float wetness = 0, fuel_l = 0;
     bool is_only_learned = false;  // no file: a race has locked the setup, or the driver wants none
-    std::optional<PerWheel<float>> driven_psi = {};  // cold, as the game has told them
+    std::optional<PerWheel<float>> driven_psi = {};  // cold, on which they were measured
 
     [[nodiscard]] bool is_empty() const { return moved == PerWheel<bool>{}; }
 };

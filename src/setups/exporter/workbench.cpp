@@ -18,8 +18,10 @@ void publish_with_what_changes(Workbench& bench, PreparedCar car) {
     car.limits = bench.limits_of(car.seat);
     car.levers = lever_history(bench.db, car.seat.stored_car(), car.seat.stored_track());
     car.setup = bench.setup_of(car.seat);
-    car.earlier_slides =
-        CarRecords(bench.db, car.seat).slides_of_last_short_run(car.setup.values, car.setup.is_for_the_wet);
+    const bool wet = car.setup.is_for_the_wet;
+    CarRecords records(bench.db, car.seat);
+    car.earlier_slides = records.slides_of_last_short_run(car.setup.values, wet);
+    car.learned_pressures = records.reference(wet);
     bench.published.set(std::move(car));
 }
 

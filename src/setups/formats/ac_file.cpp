@@ -35,6 +35,13 @@ bool is_set_by_driver(const SectionedSetup& own_file, std::string_view section) 
     return std::ranges::count(his, section) > 0 && own_file.whole(section, value_key).has_value();
 }
 
+// The game takes nothing but whole numbers. None: the car does not let one change it.
+std::optional<std::int32_t> number_in_file(const ManagedSetup& setup, std::string_view section, float value) {
+    if (!setup.ac_car) return rounded(value);
+    if (!ac_param_is_adjustable(*setup.ac_car, section)) return std::nullopt;
+    return rounded(setup.ac_car->range(section)->snapped(value));
+}
+
 }
 
 std::int32_t click_size(const ManagedSetup& setup, Slot slot) {
@@ -70,11 +77,8 @@ SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, S
     SectionedSetup file = std::move(own_file);
     const auto set = [&](std::string_view section, auto value) {
         if (is_set_by_driver(file, section)) return;
-        if (!setup.ac_car)
-            file.set(section, value_key, rounded(static_cast<float>(value)));
-        else if (ac_param_is_adjustable(*setup.ac_car, section))
-            file.set(section, value_key,
-                     rounded(setup.ac_car->range(section)->snapped(static_cast<float>(value))));
+        if (const auto number = number_in_file(setup, section, static_cast<float>(value)))
+            file.set(section, value_key, *number);
     };
     set("FUEL", setup.variant(variant).fuel_l);
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
@@ -87,6 +91,10 @@ SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant, S
         if (!is_left_to_driver(file, section, values.*value)) set(section, values.*value);
     if (const auto bias = ac_front_bias(setup, variant)) file.set("FRONT_BIAS", value_key, *bias);
     return file;
+}
+
+float ac_psi_in_file(const ManagedSetup& setup, std::size_t wheel, float psi) {
+    return static_cast<float>(number_in_file(setup, ac_wheel_section("PRESSURE", wheel), psi).value_or(0));
 }
 
 std::string ac_setup_text(std::string_view car, SectionedSetup file) {

@@ -33,6 +33,8 @@ void apply_ac_setup_ini(ManagedSetup& setup, const SectionedSetup& file);
 // change is left out. Toe and tyres are always those of the driver's file, or of the car.
 [[nodiscard]] SectionedSetup compose_ac_setup(const ManagedSetup& setup, VariantKey variant,
                                               SectionedSetup own_file = {});
+// A cold pressure as such a file has it, which is on whole psi; 0: it has none of this car.
+[[nodiscard]] float ac_psi_in_file(const ManagedSetup& setup, std::size_t wheel, float psi);
 [[nodiscard]] std::string ac_setup_text(std::string_view car, SectionedSetup file);
 
 }

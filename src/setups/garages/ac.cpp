@@ -187,6 +187,7 @@ constinit const Garage garage{
                          Baselines& into) { return read_baseline_table<AcBaselineSetup>(into.ac, json); },
     .start_from_baseline = start_from_baseline,
     .bias_in_file = bias_in_file,
+    .psi_in_file = ac_psi_in_file,
     .display = display,
     // Most cars run below the usual window, the GT3 cars at about 18 psi.
     .move_dry_window = [](PressureTargets& targets,

@@ -66,6 +66,8 @@ struct Garage {
     // In percent, once the file is loaded. Null, none: it does not carry it.
     std::optional<float> (*bias_in_file)(const ManagedSetup& setup, VariantKey variant,
                                          const LmuCar& lmu) = nullptr;
+    // A wheel's cold pressure, once the file is loaded; 0: it carries none. Null: it is the setup's.
+    float (*psi_in_file)(const ManagedSetup& setup, std::size_t wheel, float psi) = nullptr;
     // How the garage shows a value. Null: as the click that it is.
     ValueDisplay (*display)(std::string_view car, std::string_view label,
                             const std::optional<std::array<float, 2>>& range) = nullptr;

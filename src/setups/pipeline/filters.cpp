@@ -210,6 +210,9 @@ Why covered_by_reference(const Row& row, const PassContext& context, const Manag
     const auto wheel =
         static_cast<std::size_t>(std::ranges::find(wheel_labels, row.affected_area) - wheel_labels.begin());
     if (!is_about_pressure(row) || wheel == wheel_labels.size()) return {};
+    if (context.car.garage().psi_in_file)
+        return "half a psi is no step of such a file, and the correction of the hot pressures finds the "
+               "whole one";
     const SetupVariant& variant = setup.variant(context.variant);
     if (!context.reference && variant.pressures_calibrated && context.live_session
         && row.session_id != *context.live_session)

@@ -20,13 +20,31 @@ bool are_all_told(const PerWheel<float>& cold) {
     return std::ranges::all_of(cold, [](float psi) { return psi > 10 && std::isfinite(psi); });
 }
 
+float psi_in_file(const Seated& car, std::size_t wheel, float psi) {
+    const auto in_file = garage_or_none(car.seat.game).psi_in_file;
+    return in_file ? in_file(car.prepared->setup, wheel, psi) : psi;
+}
+
 // Where the game does not tell them, they are those of the file that the driver has loaded.
 std::optional<PerWheel<float>> cold_pressures(const Seated& car, const TelemetryData& frame) {
     if (const auto told = or_zero(frame.cold_tyre_pressure.if_told()); are_all_told(told)) return told;
     const ManagedSetup& stored = car.prepared->setup;
-    const PerWheel<float>& cold = stored.variant(variant_of(frame)).tyre_pressures_psi;
+    PerWheel<float> cold = stored.variant(variant_of(frame)).tyre_pressures_psi;
+    for (std::size_t wheel = 0; wheel < 4; ++wheel) cold[wheel] = psi_in_file(car, wheel, cold[wheel]);
     const bool is_loaded = garage_or_none(car.seat.game).shows_file == ShowsFile::by_hot_pressures;
     return is_loaded && stored.values.filled && are_all_told(cold) ? std::optional(cold) : std::nullopt;
+}
+
+// Whether the last correction has left this tyre as it was: then he has not loaded the file, or drives one of
+// his own. Where the game tells the cold pressures, they say so themselves.
+bool has_not_followed(const Seated& car, const ExportOrder& order, std::size_t wheel) {
+    constexpr float noticeable_psi = 0.75F, alike_psi = 0.4F;
+    const auto& last = car.prepared->learned_pressures;
+    if (!last || garage_or_none(car.seat.game).shows_file != ShowsFile::by_hot_pressures) return false;
+    const float before = last->hot_pressure[wheel], now = order.correction.hot_psi[wheel].value_or(0);
+    const float warmer = static_cast<float>(order.air_temp.value_or(20)) - last->reference_temp;
+    return std::fabs(order.correction.target_hot_psi[wheel] - before) >= noticeable_psi
+           && std::fabs(now - before - psi_per_degree * warmer) < alike_psi;
 }
 
 bool tyres_are_warm(const TelemetryData& frame) {
@@ -62,6 +80,12 @@ float corrected_cold(const Seated& car, bool wet, float cold, float step) {
     // One that lies outside already is not made to jump, least of all the wrong way.
     return std::clamp(std::round((cold + step) * 10) / 10, std::min(floor, cold),
                       std::max(window.max_cold_psi, cold));
+}
+
+// One psi more or less has to bring the tyre clearly nearer, or the next file would take it back.
+bool is_worth_a_file(const Seat& seat, float cold, float wanted, float filed) {
+    const float least_psi = garage_or_none(seat.game).psi_in_file ? 0.5F : pressure_deadband_psi / 2;
+    return std::fabs(wanted - cold) - std::fabs(wanted - filed) >= least_psi;
 }
 
 std::string by_wheel(const PerWheel<std::optional<float>>& values) {
@@ -152,33 +176,38 @@ void decide_each_wheel(StepState& state, ExportOrder& order, bool on_rain_tyres)
             decide_pressure(wheel, hot, cold, correction.target_hot_psi[wheel], order.lap_number);
         correction.hot_psi[wheel] = hot.mean();
         if (decision.verdict == PressureVerdict::corrected) {
-            const float wanted = corrected_cold(*state.car, on_rain_tyres, cold, decision.step);
-            if (std::fabs(wanted - cold) < pressure_deadband_psi / 2) continue;  // it stands at its limit
-            correction.cold_psi[wheel] = wanted;
+            const float wanted = corrected_cold(*state.car, on_rain_tyres, cold, decision.step),
+                        filed = psi_in_file(*state.car, wheel, wanted);
+            if (!is_worth_a_file(order.seat, cold, wanted, filed)  // or it stands at its limit
+                || has_not_followed(*state.car, order, wheel))
+                continue;
+            correction.cold_psi[wheel] = filed;
             correction.moved[wheel] = true;
             step_log.info(
                 "[SETUP] Proactive correction wheel {}: cold {:.1f} -> {:.1f} (avg hot {:.1f}, target "
                 "{:.1f})",
-                wheel_labels[wheel], cold, wanted, hot.mean(), correction.target_hot_psi[wheel]);
+                wheel_labels[wheel], cold, filed, hot.mean(), correction.target_hot_psi[wheel]);
         }
         record_pressure_decision(state, order, wheel, decision, cold);
     }
 }
 
-// The cold pressures of other air are reckoned from those that were right once. Only where the game tells
-// them: otherwise he may have driven other ones than those of our file.
-void remember_right_pressures(StepState& state, const ExportOrder& order) {
-    constexpr float near_psi = 0.3F;
-    const PressureCorrection& correction = order.correction;
-    if (!correction.driven_psi || state.session.pressures.are_remembered) return;
+// The cold pressures of other air are reckoned from those that were right once. Where files have whole psi,
+// these lie in between.
+void remember_right_pressures(StepState& state, ExportOrder order) {
+    const bool has_whole_psi = garage_or_none(order.seat.game).psi_in_file;
+    const float near_psi = has_whole_psi ? 0.75F : 0.3F;
+    PressureCorrection& correction = order.correction;
+    if (state.session.pressures.are_remembered) return;
     for (std::size_t wheel = 0; wheel < 4; ++wheel) {
         const rules::HotPressures& hot = state.car->aggregator.pressures.hot_pressures(wheel);
-        if (!hot.settled || hot.tail.size() < 3
-            || !(std::fabs(hot.tail.mean() - correction.target_hot_psi[wheel]) <= near_psi))
-            return;
+        if (!hot.settled || hot.tail.size() < 3) return;
+        const float missing = correction.target_hot_psi[wheel] - hot.tail.mean();
+        if (!(std::fabs(missing) <= near_psi)) return;
+        if (has_whole_psi) correction.cold_psi[wheel] += std::round(missing * 10) / 10;
     }
     state.session.pressures.are_remembered = true;
-    post_right_pressures(state.parts.exporter, order);
+    post_right_pressures(state.parts.exporter, std::move(order));
 }
 
 }
@@ -209,10 +238,10 @@ std::optional<ExportOrder> correct_pressures(StepState& state, const FrameTick& 
     PressureCorrection& correction = order.correction;
     correction.cold_psi = *cold;
     correction.target_hot_psi = *target;
-    if (or_zero(frame.cold_tyre_pressure.if_told()) == *cold) correction.driven_psi = cold;
+    correction.driven_psi = cold;
     decide_each_wheel(state, order, is_rain_tyre(compound));
     if (correction.is_empty()) {
-        remember_right_pressures(state, order);
+        remember_right_pressures(state, std::move(order));
         return std::nullopt;
     }
 
