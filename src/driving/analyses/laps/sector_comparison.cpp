@@ -102,13 +102,16 @@ void SectorComparison::observe(const Tick& tick) {
     if (tick.sector) is_neutralized_ = false;
     is_hindered_ |= tick.hindrance != Hindrance::none;
     if (tick.sector) was_hindered_ = std::exchange(is_hindered_, false);
+    // With the last one, the frame is the next lap's already.
+    const bool ends_lap = tick.sector && tick.sector->index + 1 == std::ssize(best_);
+    if (tick.sector) counts_ = ends_lap ? !is_lap_lost_ : tick.frame.is_valid_lap;
+    is_lap_lost_ = !tick.frame.is_valid_lap || (is_lap_lost_ && !tick.sector);
 
     // In a race it is driven as fast as any: its times are shown, and compared with none.
     const bool is_out_lap = tick.phase == telemetry::LapPhase::OutLap, is_race = tick.frame.session.is_race();
     if (is_out_lap && !is_race) last_ = {};  // nor are those of the lap before it his now
     // The out lap's last sector may be told when the flying lap has begun.
-    is_of_out_lap_ =
-        is_out_lap || (comes_from_out_lap_ && tick.sector && tick.sector->index + 1 == std::ssize(best_));
+    is_of_out_lap_ = is_out_lap || (comes_from_out_lap_ && ends_lap);
     if (is_out_lap || tick.sector) comes_from_out_lap_ = is_out_lap;
     if (!tick.sector || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_)
         || (is_of_out_lap_ && !is_race))
@@ -123,7 +126,7 @@ void SectorComparison::observe(const Tick& tick) {
     in_traffic_[index] = is_held_up(tick);
     told_slow_[index] = false;
     best_before_ = best;
-    if (best ? *best <= time : was_neutralized) return;
+    if (!counts_ || (best ? *best <= time : was_neutralized)) return;
     best = time;
     log_info("[SECTOR] Session best S{}: {:.3f}s", tick.sector->index + 1, time);
 }
@@ -188,8 +191,7 @@ void SectorComparison::lap_done(const Tick& tick, Lines& lines) {
 }
 
 SectorComparison::Line SectorComparison::judge_sector(const Tick& tick) {
-    if (is_of_out_lap_ || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_)
-        || !tick.frame.is_valid_lap)
+    if (is_of_out_lap_ || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_) || !counts_)
         return std::nullopt;
     const Sector sector{
         .index = static_cast<std::size_t>(tick.sector->index),

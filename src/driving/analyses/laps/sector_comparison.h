@@ -47,6 +47,8 @@ private:
     bool is_neutralized_ = false;      // the sector, for a while
     bool is_hindered_ = false;         // ... too
     bool was_hindered_ = false;        // the one that has just ended
+    bool is_lap_lost_ = false;         // by a cut, say; seen since a sector has ended
+    bool counts_ = true;               // the one that has just ended
     bool comes_from_out_lap_ = false;  // and no sector has ended since
     bool is_of_out_lap_ = false;       // the one that has just ended
     Cooldown traffic_line_{60};

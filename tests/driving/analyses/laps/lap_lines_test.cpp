@@ -75,6 +75,25 @@ TEST_F(SectorLines, compare_with_none_behind_the_safety_car) {
     EXPECT_EQ(drive(30'000), Keys{"sector.first_baseline"});
 }
 
+TEST_F(SectorLines, compare_with_none_of_a_lap_that_was_cut) {
+    for (const std::int32_t index : {0, 1, 2}) {
+        (void)drive(30'000, index);
+        frame.is_valid_lap = false;
+        tick.sector = nullptr;
+        comparison.observe(tick);
+        frame.is_valid_lap = index == 2;  // the next lap has begun
+        EXPECT_EQ(drive(29'000, index), Keys{});
+        Lines lines;
+        comparison.lap_done(tick, lines);
+        EXPECT_TRUE(lines.waiting().empty());
+        frame.is_valid_lap = true;
+        (void)drive(30'100, index);
+        DrivingSnapshot shown;
+        comparison.publish(tick, shown);
+        EXPECT_EQ(shown.sectors.at(static_cast<std::size_t>(index)).best, 30);
+    }
+}
+
 TEST_F(SectorLines, begin_with_the_flying_lap_although_the_out_laps_last_one_comes_late) {
     tick.phase = telemetry::LapPhase::OutLap;
     comparison.observe(tick);
