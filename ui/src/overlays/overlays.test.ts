@@ -18,7 +18,8 @@ import type { Source } from "./source";
 const keys = Object.keys(catalogue) as OverlayKey[];
 const texts: Record<string, string> = german;
 const samples = samplesIn((key) => texts[key]);
-const kit = makeKit((key) => texts[key] ?? expect.fail(`no text ${key}`), "de", "metric");
+const kitIn = (units: "metric" | "imperial") => makeKit((key) => texts[key] ?? expect.fail(`no text ${key}`), "de", units);
+const kit = kitIn("metric");
 const changed = (change: (key: string, value: unknown) => unknown): Feeds => JSON.parse(JSON.stringify(samples), change);
 const settled = () => vi.dynamicImportSettled().then(tick);
 
@@ -28,9 +29,9 @@ beforeAll(async () => {
 }, 120_000);
 afterEach(() => void vi.useRealTimers());
 
-async function drawn(key: OverlayKey, feeds: Feeds) {
+async function drawn(key: OverlayKey, feeds: Feeds, its = kit) {
   const { width, height } = catalogue[key];
-  const { container } = render(Instrument, { key, feeds, kit, width, height, transparent: true });
+  const { container } = render(Instrument, { key, feeds, kit: its, width, height, transparent: true });
   await settled();
   return container.querySelector(".instrument")!;
 }
@@ -164,6 +165,16 @@ test("in a race over many stops those are counted, not its litres", async () => 
   const { textContent } = await drawn("fuel", { fuel });
   expect(textContent).toContain("12 Stopps");
   expect(textContent).not.toContain("−");
+});
+
+test.each([
+  ["metric", 0.17, "−0,2 L"],
+  ["imperial", 0.17, ""],
+  ["imperial", 0.4, "−0,1 gal"],
+] as const)("fuel is short only where the figure says so: %s, %f L", async (units, missing, shown) => {
+  const fuel = { ...samples.fuel!, litres: 10, needed: 10 + missing };
+  const { textContent } = await drawn("fuel", { fuel }, kitIn(units));
+  expect(/−[\d,]+ (L|gal)/.exec(textContent!)?.[0] ?? "").toBe(shown);
 });
 
 test("until its laps are known, a tank without litres is a share", async () => {
