@@ -559,6 +559,32 @@ TEST_F(CornerCoach, a_pass_behind_a_slower_car_is_no_try) {
     EXPECT_THAT(all<std::int64_t>("SELECT heard_tries FROM coaching_focus_outcomes"), ElementsAre(0));
 }
 
+// Who heard all of it once more would brake that much too late.
+TEST_F(CornerCoach, asks_only_for_what_is_left_after_a_pass_that_does_not_count) {
+    const auto asked_after = [&](double brake_m, bool is_valid) -> std::string {
+        begin();
+        for (int i = 0; i < 4 && lines("loop_action").empty(); ++i) {
+            drive(early_lap);
+            drive(early_lap, 570);
+        }
+        EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
+        const Lap lap{.brake_m = brake_m, .slow_m = 100};
+        frame.is_valid_lap = is_valid;
+        is_valid ? follow(lap) : drive(lap);
+        frame.is_valid_lap = true;
+        frame.opponents = {};
+        heard.clear();
+        drive(lap, 700);
+        const std::vector<Heard> told = lines("loop_action");
+        leave();
+        return told.empty() ? "" : told[0].text;
+    };
+    EXPECT_EQ(asked_after(600, true), "");
+    EXPECT_EQ(asked_after(600, false), "");
+    EXPECT_THAT(asked_after(588, true), HasPattern("1[12] meters"));
+    EXPECT_THAT(asked_after(580, true), HasPattern("(19|20) meters"));
+}
+
 TEST_F(CornerCoach, a_shower_interrupts_the_lesson) {
     begin();
     drive_until_told(early_lap);

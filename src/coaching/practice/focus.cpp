@@ -81,6 +81,11 @@ bool SegmentWindow::shows_a_gain() const {
            && *mean(before_times) - *mean(after_times) > noise_s;
 }
 
+void LoopFocus::show(const SegmentCause& latest) {
+    cause = latest;
+    values = build_corner_focus_items(latest);
+}
+
 void LoopFocus::withdraw_heard_lap(std::uint64_t lap) {
     if (heard_laps.erase(lap) != 0)
         std::erase_if(open_windows, [&](const SegmentWindow& window) { return window.start_lap == lap; });
@@ -116,6 +121,15 @@ std::optional<NamedValues> build_corner_focus_items(const SegmentCause& cause) {
     if (action == carry_speed) return figure("kmh", std::min(-excess(cause, "minimum_speed"), boldest_kmh));
     if (is_apex_gear(action)) return gears_of(cause);
     return side ? NamedValues{{"side", std::string(side_name(*side))}} : NamedValues();
+}
+
+bool asks_for_less(const SegmentCause& cause, const SegmentCause& before) {
+    const auto amount = [](const SegmentCause& of) {
+        const auto values = build_corner_focus_items(of);
+        const bool is_amount = values && !values->empty() && !is_gear_choice(of.advice.action);
+        return is_amount ? number_from<int>(values->front().value) : std::nullopt;
+    };
+    return amount(cause) < amount(before);
 }
 
 std::optional<std::string> values_as_json(const std::optional<NamedValues>& values) {

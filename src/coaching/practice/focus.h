@@ -57,6 +57,8 @@ struct LoopFocus {
     [[nodiscard]] double now(const Clock& clock) const {
         return opened_at + seconds_between(opened_clock, clock.now());
     }
+    // As it was in the last pass
+    void show(const SegmentCause& latest);
     // The driver could not act on it on that lap.
     void withdraw_heard_lap(std::uint64_t lap);
 };
@@ -67,6 +69,8 @@ struct LoopFocus {
 [[nodiscard]] int record_kind_class(const SegmentCause& cause);
 // The figures that the line about a cause names, without the corner.
 [[nodiscard]] std::optional<NamedValues> build_corner_focus_items(const SegmentCause& cause);
+// ... of metres or km/h
+[[nodiscard]] bool asks_for_less(const SegmentCause& cause, const SegmentCause& before);
 [[nodiscard]] std::optional<std::string> values_as_json(const std::optional<NamedValues>& values);
 
 // Without its session and its corner. The windows have the last word on the outcome.

@@ -160,8 +160,7 @@ private:
     bool refresh(LoopFocus& focus) const {
         const SegmentCause* cause = cause_of(focus);
         if (!cause) return false;
-        focus.cause = *cause;
-        focus.values = build_corner_focus_items(*cause);
+        focus.show(*cause);
         return true;
     }
 

@@ -43,15 +43,37 @@ bool covers(const ReferenceTimes& trace, const Segment& segment) {
     return true;
 }
 
+SegmentObservation observe(const CornerRecord& corner, const BoundaryTimes& times, const LoopTick& tick) {
+    return segment_window_build(tick.timer.samples(), corner.segment, times.start_s, times.end_s);
+}
+
+std::optional<SegmentResult> compare(const CornerRecord& corner, const BoundaryTimes& times,
+                                     const LoopTick& tick) {
+    return tick.timer.compare(corner.index, std::make_shared<const DrivenSegment>(
+                                                DrivenSegment{observe(corner, times, tick), times}));
+}
+
+// What he loses behind another car, or on a lap that does not count, says nothing of him. But how much he
+// still lacks of what he was told shows there, too: who heard all of it once more would overdo it.
+void note_what_is_left(CornerRecord& corner, const SegmentResult& pass) {
+    const std::vector<SegmentCause> left = rule_causes(pass);
+    const auto is_gone = [&](const SegmentCause& cause) {
+        return cause.delta && !find_cause(left, cause.advice);
+    };
+    std::erase_if(corner.ranked_causes, is_gone);
+    if (corner.focus && is_gone(corner.focus->cause)) corner.active = false;
+    for (const SegmentCause& cause : left)
+        if (LoopFocus* focus = corner.focus_on(cause.advice); focus && asks_for_less(cause, focus->cause))
+            focus->show(cause);
+}
+
 void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
     const LoopLap& lap = loop.run.lap;
     const bool is_whole = covers(lap.trace, corner.segment);
     const BoundaryTimes times = segment_boundary_times(corner.segment, lap.trace);
     const bool was_hindered = loop.run.hindered_at >= times.start_s;
     if (is_whole && !lap.no_feedback && !was_hindered) {
-        const auto onset =
-            segment_window_build(tick.timer.samples(), corner.segment, times.start_s, times.end_s)
-                .brake_onset;
+        const auto onset = observe(corner, times, tick).brake_onset;
         keep_last(3, corner.onsets_m, onset ? std::optional(onset->distance_m) : std::nullopt);
     }
     if (is_whole && !lap.untimed && !was_hindered && !lap.is_easy && times.seconds() > 0) {
@@ -59,8 +81,11 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
         corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active,
                             tick.frame.throttle <= accelerating};
     } else {
-        corner.note_untimed_pass();  // the lesson goes on as it was
+        corner.note_untimed_pass();  // the lesson goes on
         if (was_hindered) corner.withdraw_heard_lap(loop.lap_epoch);
+        const bool was_at_pace = is_whole && !lap.no_feedback && !lap.is_easy;
+        if (const auto pass = was_at_pace ? compare(corner, times, tick) : std::nullopt)
+            note_what_is_left(corner, *pass);
     }
     loop.replan = true;
 }
@@ -323,10 +348,7 @@ void judge_passes(LoopState& loop, const LoopTick& tick) {
         OpenPass open = *std::exchange(corner.open_pass, std::nullopt);
         if (open.was_off_throttle && open.lap_epoch == loop.lap_epoch)
             open.times.way_out_s = segment_boundary_times(corner.segment, loop.run.lap.trace).way_out_s;
-        auto driven = std::make_shared<const DrivenSegment>(DrivenSegment{
-            segment_window_build(tick.timer.samples(), corner.segment, open.times.start_s, open.times.end_s),
-            open.times});
-        auto result = tick.timer.compare(corner.index, std::move(driven));
+        auto result = compare(corner, open.times, tick);
         if (result) result = allow_for_grip(std::move(*result), loop, corner);
         if (result) {
             add_what_followed(*result, open, corner, linked, loop, tick);
