@@ -24,13 +24,24 @@ double way_to_slow_down_m(const Seen& pass, double to_kmh) {
     return slowed == pass.context.end() ? 0 : slowed->distance_m - onset->distance_m;
 }
 
+// How far the best one was on the brake before he came as fast as it. By then he had to brake, too, however
+// much speed he still gained up to his own brake point.
+double way_to_meet_m(const Seen& pass, const Seen& best) {
+    const auto onset = sample_before(best, best.brake_onset->distance_m),
+               own_onset = sample_before(best, pass.brake_onset->distance_m);
+    if (own_onset <= onset) return 0;
+    const auto met = std::find_if(onset, own_onset, [&](const PedalSample& sample) {
+        return sample.speed_kmh <= sample_before(pass, sample.distance_m)->speed_kmh + as_fast_kmh;
+    });
+    return (met == own_onset ? pass.brake_onset->distance_m : met->distance_m) - onset->distance_m;
+}
+
 void allow_for_braking(const Seen& lap, Seen& best) {
     if (!lap.brake_onset || !best.brake_onset) return;
     double& onset_m = best.brake_onset->distance_m;
-    const double own_kmh = sample_before(lap, lap.brake_onset->distance_m)->speed_kmh,
-                 best_kmh = sample_before(best, onset_m)->speed_kmh;
+    const double best_kmh = sample_before(best, onset_m)->speed_kmh;
     onset_m = std::clamp(lap.brake_onset->distance_m, onset_m - way_to_slow_down_m(lap, best_kmh),
-                         onset_m + way_to_slow_down_m(best, own_kmh));
+                         onset_m + way_to_meet_m(lap, best));
 }
 
 void allow_for_lowest_speed(const Seen& lap, const Segment& segment, Seen& best) {

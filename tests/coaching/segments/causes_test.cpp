@@ -88,14 +88,17 @@ TEST(CauseRules, ask_for_no_other_line_where_he_is_flat_out) {
 }
 
 TEST(CauseRules, hold_a_pass_against_the_best_one_at_its_speed) {
-    const auto brakes_at = [](double brake_m, float slower_kmh, const Way& best = {}) {
-        const Way way{.brake_m = brake_m, .slower_kmh = slower_kmh};
+    const auto brakes_at = [](double brake_m, float slower_kmh, const Way& best = {}, float gains_kmh = 0) {
+        const Way way{.brake_m = brake_m, .slower_kmh = slower_kmh, .gains_kmh = gains_kmh};
         return names_of(rule_causes(with_arrival(compared(way, best))));
     };
     EXPECT_EQ(brakes_at(170, 0), "brake_earlier");
     EXPECT_EQ(brakes_at(170, 20), "");
     EXPECT_EQ(brakes_at(150, 20), "") << "he need not know how much slower he comes";
     EXPECT_EQ(brakes_at(185, 20), "brake_earlier");
+    EXPECT_EQ(brakes_at(165, 40), "") << "he is slower than the best one when he brakes, and stays so";
+    EXPECT_EQ(brakes_at(170, 20, {}, 0.5F), "") << "he comes slowly out of the corner before";
+    EXPECT_EQ(brakes_at(180, 20, {}, 0.5F), "brake_earlier");
     EXPECT_EQ(brakes_at(150, 0, {.brake_m = 170, .slower_kmh = 20}), "") << "he comes faster than ever";
     EXPECT_EQ(brakes_at(150, 0, {.brake_m = 170}), "brake_later");
 }

@@ -17,7 +17,8 @@ struct Way {
     double turn_m = 0;
     double right_m = 0;  // off the line, all the way
     double seconds = 10;
-    float slower_kmh = 0;   // than he usually comes
+    float slower_kmh = 0;   // than he usually comes, at the usual brake point
+    float gains_kmh = 0;    // from there on with each metre, up to his own
     bool mirrored = false;  // a game with the other handedness
     double dab_m = 1000;    // where he touches the brake for a moment
     float dab = 0.3F;
@@ -25,11 +26,14 @@ struct Way {
 
 // He comes with 230 km/h and loses 1 with each metre behind the usual brake point.
 inline float speed_kmh(const Way& way, double metres) {
-    constexpr float usual_kmh = 80, near_m = 40, came_kmh = 230;
+    constexpr float usual_kmh = 80, near_m = 40, usual_brake_m = 150;
+    const float came_kmh =
+        230 - way.slower_kmh
+        + way.gains_kmh * (static_cast<float>(std::min(metres, way.brake_m)) - usual_brake_m);
     const auto off_m = static_cast<float>(std::fabs(metres - 300));
     const float steeper = std::max(usual_kmh - way.lowest_kmh, 0.0F) / near_m;
     const float there_kmh = std::min(usual_kmh + off_m, way.lowest_kmh + off_m * (1 + steeper));
-    return metres < way.brake_m ? came_kmh - way.slower_kmh : std::min(there_kmh, came_kmh - way.slower_kmh);
+    return metres < way.brake_m ? came_kmh : std::min(there_kmh, came_kmh);
 }
 
 inline std::vector<TelemetryPoint> points_of(const Way& way) {
