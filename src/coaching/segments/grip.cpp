@@ -36,19 +36,21 @@ SegmentResult with_grip(SegmentResult pass, const GripShare& left) {
     const SegmentObservation& lap = pass.lap->observation;
     auto reference = std::make_shared<DrivenSegment>(*pass.reference);
     SegmentObservation& best = reference->observation;
-    // Who brakes early and is as quick at the apex as ever had the grip to brake later.
     if (lap.min_speed && best.min_speed) {
-        const double slower =
-            std::clamp(1 - lap.min_speed->value / best.min_speed->value, 0.0, most * (1 - left.speed));
+        const double usual = 1 - left.speed;
+        const double slower = std::clamp(1 - lap.min_speed->value / best.min_speed->value, 0.0, most * usual);
         best.min_speed->value *= 1 - slower;
+        // Now and then he is as quick at the apex as on the best pass, which may have been slow there. To
+        // stop takes longer all the same.
+        const double stretched = longer * std::max(slower, usual);
         if (lap.brake_onset && best.brake_onset) {
             double& onset_m = best.brake_onset->distance_m;
-            const double earlier_m = longer * slower * (pass.segment.apex_m - onset_m);
+            const double earlier_m = stretched * (pass.segment.apex_m - onset_m);
             onset_m = std::clamp(lap.brake_onset->distance_m, onset_m - earlier_m, onset_m);
         }
         if (lap.throttle_pickup && best.throttle_pickup) {
             double& pickup_m = best.throttle_pickup->distance_m;
-            const double later_m = longer * slower * std::max(pickup_m - pass.segment.apex_m, 0.0);
+            const double later_m = stretched * std::max(pickup_m - pass.segment.apex_m, 0.0);
             pickup_m = std::clamp(lap.throttle_pickup->distance_m, pickup_m, pickup_m + later_m);
         }
     }

@@ -25,7 +25,8 @@ TEST(LostGrip, is_no_cause_and_what_goes_beyond_it_is) {
         {{.brake_m = 125, .lowest_kmh = 75, .gear = 1}, ""},
         {{.brake_m = 106, .lowest_kmh = 75}, "brake_later 20"},
         {{.brake_m = 85, .lowest_kmh = 75}, "brake_later 25"},  // nobody dares more at once
-        {{.brake_m = 130}, "brake_later 20"},                   // as quick as ever at the apex
+        {{.brake_m = 125}, ""},                                 // as quick as ever at the apex, this once
+        {{.brake_m = 120}, "brake_later 11"},
         {{.brake_m = 125, .lowest_kmh = 64}, "carry_speed 10"},
         {{.brake_m = 125, .throttle_m = 340, .lowest_kmh = 75}, "throttle_earlier 17"},
         {{.brake_m = 125, .throttle_m = 327, .lowest_kmh = 75}, ""},
