@@ -56,6 +56,7 @@ struct PerTrack {
     PaceReference pace;
     std::optional<double> session_best;  // s
     FuelTracker fuel;
+    std::shared_ptr<const telemetry::TelemetryData> at_line;  // until that lap has its time, or gets none
     PitVisits own_pits;
     Effort effort;
     std::optional<float> pit_entry;  // m along the lap, by the game's own files

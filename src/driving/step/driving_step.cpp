@@ -221,6 +221,10 @@ void follow_lap(DrivingState& state, const Tick& tick) {
         tick.coaching_state.fuel.set(state.track.fuel);
         state.finished.push_back(std::move(*lap));
     }
+    // Out of the pits, some games time no lap: the next one began at the line all the same.
+    if (events.crossed_line && events.awaits_lap_time) state.track.at_line = tick.frame_tick.frame;
+    if (state.track.at_line && !events.awaits_lap_time)
+        state.track.fuel.begin_lap(*std::exchange(state.track.at_line, nullptr));
     if (events.lap_begins_anew && events.flashback)
         state.track.fuel.begin_amid_lap();
     else if (events.lap_begins_anew)

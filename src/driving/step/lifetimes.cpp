@@ -141,6 +141,7 @@ void install_corners(DrivingState& state, CornerList list) {
 }
 
 void lose_place(PerTrack& track) {
+    track.at_line.reset();
     track.corners.under_way.clear();
     track.sector_clock = {};
 }

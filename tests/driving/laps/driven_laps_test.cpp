@@ -116,6 +116,20 @@ TEST_F(JoinedLate, half_a_lap_is_no_best_one_though_the_game_tells_its_time) {
     }
 }
 
+struct FirstTimedLap : testing::TestWithParam<const char*>, GameInStore {};
+
+TEST_P(FirstTimedLap, shows_what_the_car_burns) {
+    LockStep driven(GetParam(), {.kind = simulator::Kind::practice, .cars = 1});
+    get_in(driven);
+    for (const simulator::Happening& happening : driven.drive.happenings())
+        if (happening.what == simulator::Happening::What::lap) {
+            drive(driven, happening.at + 5);
+            break;
+        }
+    EXPECT_EQ(coaching_state.fuel.get()->source(), "session");
+}
+
+INSTANTIATE_TEST_SUITE_P(, FirstTimedLap, testing::Values("raceroom", "lmu", "acc"));
 INSTANTIATE_TEST_SUITE_P(, Flashback, testing::Values("f1", "forza"));
 
 }
