@@ -12,7 +12,7 @@ namespace {
 constexpr float close_s = 0.6F;
 
 bool may_hold_up(const telemetry::OpponentData& car) {
-    return car.is_active && std::isfinite(car.lap_distance) && !car.is_in_pit_lane();
+    return car.is_active && std::isfinite(car.lap_distance) && car.is_on_track();
 }
 
 }

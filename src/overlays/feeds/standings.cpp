@@ -147,7 +147,7 @@ std::optional<MarqueeData> broadcast_marquee(const Moment& now) {
     for (const Car& car : now.field.cars)
         marquee.entries.push_back({*car.race_position, car.name, car.car_number, manufacturer_of(car),
                                    lap_time_text(car.best_lap_time_ms), standings_gap_text(now.field, car),
-                                   car.is_in_pit_lane(), now.field.disqualified.contains(car.id)});
+                                   !car.is_on_track(), now.field.disqualified.contains(car.id)});
     return marquee;
 }
 

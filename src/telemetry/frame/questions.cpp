@@ -131,10 +131,6 @@ bool OpponentData::is_on_track() const {
     return pit_status.value_or(CarLocation::OnTrack) == CarLocation::OnTrack;
 }
 
-bool OpponentData::is_in_pit_lane() const {
-    return pit_status == CarLocation::InPitLane || pit_status == CarLocation::InPitBox;
-}
-
 bool OpponentData::stands() const {
     constexpr float rolls = 5;  // km/h
     return speed && *speed < rolls;

@@ -187,10 +187,10 @@ struct OpponentData {
     // Not in the JSON form: it has taken the flag. None: the game tells it of no car.
     std::optional<bool> has_finished;
 
-    // Where a game does not tell, it is on the track and drives.
-    [[nodiscard]] bool is_on_track() const;     // neither in the pits nor on its way in or out
-    [[nodiscard]] bool is_in_pit_lane() const;  // or in its box
-    [[nodiscard]] bool stands() const;          // wherever that is
+    // Where a game does not tell, it is on the track and drives. Some games call the whole pit lane the way
+    // to the box, or from it.
+    [[nodiscard]] bool is_on_track() const;  // neither in the pits nor on its way in or out
+    [[nodiscard]] bool stands() const;       // wherever that is
     [[nodiscard]] bool stands_on_track() const { return is_on_track() && stands(); }
     [[nodiscard]] bool drives() const { return is_on_track() && !stands(); }
 };

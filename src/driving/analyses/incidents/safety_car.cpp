@@ -38,7 +38,7 @@ std::optional<std::int32_t> places_ahead(const OpponentData& car, const Tick& ti
 
 bool is_rival_stopping(const OpponentData& car, const Tick& tick) {
     const std::int32_t ahead = places_ahead(car, tick).value_or(0);
-    return car.is_in_pit_lane() && ahead >= 1 && ahead <= 3;
+    return !car.is_on_track() && ahead >= 1 && ahead <= 3;
 }
 
 // Until now he was to stay out.

@@ -71,16 +71,18 @@ std::optional<float> Rivals::pace_of(std::int32_t car) const {
 
 void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick) {
     constexpr double shortest_service_s = 15;  // less is a drive through
-    const bool in_pits = car.is_in_pit_lane();
+    const bool in_pits = !car.is_on_track();
     const bool was_known = std::exchange(rival.is_known, true),
                was_in_pits = std::exchange(rival.is_in_pits, in_pits);
+    if (!was_in_pits) rival.has_stood = false;
+    rival.has_stood |= !car.speed || car.stands();  // where nobody tells, the time decides alone
     if (in_pits && !was_in_pits && was_known) {
         rival.came_in = tick.now;
         stops_.push_back({car.id, false, tick.now});
     }
     if (in_pits || !was_in_pits) return;
     const auto came_in = std::exchange(rival.came_in, std::nullopt);
-    if (!came_in || tick.now - *came_in < shortest_service_s) return;
+    if (!came_in || !rival.has_stood || tick.now - *came_in < shortest_service_s) return;
     log_info("[COMPINTEL] {} service stop counted, pit lane transit {:.1f}s", car.name, tick.now - *came_in);
     ++rival.stops;
     rival.lap_of_stop = car.lap_number;

@@ -25,6 +25,7 @@ private:
     struct Rival {
         RecentLaps laps;
         bool is_known = false, is_in_pits = false;
+        bool has_stood = false;          // there
         std::optional<double> came_in;   // when it was seen to
         std::optional<double> ahead_at;  // of the driver, for the last time
         int stops = 0;                   // for service

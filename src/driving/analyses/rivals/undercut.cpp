@@ -98,7 +98,7 @@ Undercut::Line Undercut::about_stopping_rival(const Tick& tick, const Race& race
     if (!race.owes_stop || !rival_line_.is_due(tick.now) || !may_push_until_stop(tick)) return std::nullopt;
     for (const OpponentData& car : tick.standings.opponents) {
         const std::int32_t ahead = tick.place.position - tick.place.of(car).value_or(tick.place.position);
-        if (!car.is_in_pit_lane() || ahead < 1 || ahead > 2 || told_in_pits_.contains(car.id)
+        if (car.is_on_track() || ahead < 1 || ahead > 2 || told_in_pits_.contains(car.id)
             || stops_of(car) <= tick.own_pits.stops)
             continue;
         return Remark(line("overcut_opportunity", Priority::high, {{"p", tick.place.position - ahead}}),

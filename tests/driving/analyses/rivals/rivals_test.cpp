@@ -64,6 +64,21 @@ TEST_F(RaceRivals, who_stops_is_told_at_once_or_not_at_all) {
     EXPECT_THAT(move(2, OnTrack, 12), IsEmpty()) << "old news, and a drive through";
 }
 
+// F1 and Automobilista 2 tell the lane as the way to the box, which takes two seconds of a stop.
+TEST_F(RaceRivals, a_short_halt_on_a_way_through_the_lane_is_a_stop) {
+    using enum CarLocation;
+    const auto move_at = [&](float speed, CarLocation to, double after_s) {
+        car(3).speed = speed;
+        return move(3, to, after_s);
+    };
+    for (const bool stops : {true, false}) {
+        EXPECT_THAT(move_at(80, PitEntry, 30), ElementsAre("compintel.pitstop_still_ahead"));
+        if (stops) move_at(0, InPitBox, 12);
+        EXPECT_THAT(move_at(80, PitEntry, stops ? 2 : 14), IsEmpty()) << "he is still in there";
+        EXPECT_THAT(move_at(200, OnTrack, 14).size(), stops) << "a drive through takes long, too";
+    }
+}
+
 TEST_F(RaceRivals, whose_stop_wins_a_place_is_told_with_that_place) {
     wait(30);
     ask(rivals);
