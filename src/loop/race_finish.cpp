@@ -29,11 +29,11 @@ std::optional<std::int32_t> plausible_best_lap(const TelemetryData& frame) {
 
 // Nobody behind was near enough, or the result counts them already: then the place is his.
 std::optional<std::int32_t> seconds_to_add(const TelemetryData& frame) {
-    const float seconds = frame.penalty_time_seconds;
-    if (frame.penalty != telemetry::Penalty::added_time || frame.opponents.gap_to_behind > seconds
+    const float seconds = frame.added_at_flag();
+    if (seconds <= 0 || frame.opponents.gap_to_behind > seconds
         || frame.session.session_phase == telemetry::session_phase::results)
         return std::nullopt;
-    return static_cast<std::int32_t>(std::lround(seconds));
+    return std::isfinite(seconds) ? static_cast<std::int32_t>(std::lround(seconds)) : 0;
 }
 
 }

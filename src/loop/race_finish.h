@@ -15,7 +15,7 @@ public:
         std::int32_t position, field;
         std::optional<std::int32_t> best_lap_ms;
         bool in_class = false;  // where several classes race
-        // s that are yet to be added to his time, and may cost him the place
+        // s that are yet to be added to his time, and may cost him the place. 0: nobody knows how many
         std::optional<std::int32_t> added_s = {};
     };
     enum class Coaching : std::uint8_t { open, closed };

@@ -330,7 +330,7 @@ TEST_F(Loop, a_line_that_waits_for_its_place_has_its_speech_made) {
 }
 
 struct RaceToTheFlag : Loop {
-    float penalty_s = 0;
+    std::optional<float> penalty_s;  // 0: the game tells of one, but no seconds
     void finish(std::int32_t position, std::int32_t cars, const telemetry::SessionOpponents& standings = {}) {
         connection.reader.lock()->emplace(reader());
         game.frame = practice(180);
@@ -340,8 +340,8 @@ struct RaceToTheFlag : Loop {
         game.frame->opponents.total_cars = cars;
         game.frame->opponents.player_best_lap_time_ms = 65'432;
         game.frame->lap_number = 10;
-        if (penalty_s > 0) game.frame->penalty = telemetry::Penalty::added_time;
-        game.frame->penalty_time_seconds = penalty_s;
+        if (penalty_s) game.frame->penalty = telemetry::Penalty::added_time;
+        game.frame->penalty_time_seconds = penalty_s.value_or(0);
         run(1899);
         spoken.clear();
         game.frame->session.session_phase = telemetry::session_phase::over;
@@ -387,6 +387,15 @@ TEST_F(RaceToTheFlag, a_win_that_a_penalty_may_cost_is_none_yet) {
     finish(1, 20, standings);
     EXPECT_THAT(spoken, testing::ElementsAre(
                             "P1 on the road, but 5 seconds will be added. Your best lap was 1:05.432."));
+}
+
+TEST_F(RaceToTheFlag, nobody_has_won_who_has_a_penalty_of_unknown_length) {
+    penalty_s = 0;
+    telemetry::SessionOpponents standings;
+    standings.gap_to_behind = 4;
+    finish(1, 20, standings);
+    EXPECT_THAT(spoken, testing::ElementsAre(
+                            "P1 on the road, but a penalty will be added. Your best lap was 1:05.432."));
 }
 
 TEST_F(RaceToTheFlag, a_win_by_more_than_the_penalty_is_one) {

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <limits>
 
 namespace telemetry {
 namespace {
@@ -228,6 +229,11 @@ bool TelemetryData::owes_penalty() const { return penalty == Penalty::slow_down 
 
 bool TelemetryData::has_to_pit_for_penalty() const {
     return penalty >= Penalty::to_serve && penalty <= Penalty::stop_and_go;
+}
+
+float TelemetryData::added_at_flag() const {
+    if (penalty != Penalty::added_time) return 0;
+    return penalty_time_seconds >= 1 ? penalty_time_seconds : std::numeric_limits<float>::infinity();
 }
 
 bool TelemetryData::before_race_start() const {

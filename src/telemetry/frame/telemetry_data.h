@@ -276,6 +276,8 @@ struct TelemetryData {
     [[nodiscard]] bool is_finished() const;
     [[nodiscard]] bool owes_penalty() const;  // and has to do something for it
     [[nodiscard]] bool has_to_pit_for_penalty() const;
+    // s that the flag adds to his time; endless where the game tells of some, and not how many
+    [[nodiscard]] float added_at_flag() const;
     [[nodiscard]] bool before_race_start() const;
     [[nodiscard]] bool in_start_procedure() const;
     [[nodiscard]] bool driver_busy() const;           // hard on the brakes or in a fast corner

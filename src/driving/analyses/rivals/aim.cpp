@@ -32,8 +32,7 @@ float lost_at_flag(const Neighbour& other, const Tick& tick) {
     const auto& cars = tick.standings.opponents;
     const auto car = std::ranges::find(cars, other.id, &telemetry::OpponentData::id);
     const int added = car == cars.end() ? 0 : car->penalties_seconds.value_or(0);
-    const bool has_penalty = tick.frame.penalty == telemetry::Penalty::added_time;
-    return (has_penalty ? tick.frame.penalty_time_seconds : 0) - static_cast<float>(added);
+    return tick.frame.added_at_flag() - static_cast<float>(added);
 }
 
 // In the last laps: before them the other may serve his seconds at a stop.

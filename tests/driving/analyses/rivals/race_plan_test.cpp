@@ -202,6 +202,10 @@ TEST_F(RacePlan, the_seconds_that_the_flag_adds_decide_what_a_gap_is_worth) {
         EXPECT_EQ(advice(), now.heard);
         set(5, 0, 0);
         EXPECT_EQ(advice(), now.when_he_owes_5_s);
+        if (now.behind < 9) {
+            frame.penalty_time_seconds = 0;
+            EXPECT_EQ(advice(), now.when_he_owes_5_s) << "some games tell no seconds";
+        }
         set(5, 5, 5);
         EXPECT_EQ(advice(), now.heard) << "they all do";
         set(0, 5, 0);
