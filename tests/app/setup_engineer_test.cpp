@@ -1,9 +1,11 @@
+#include "ai_coach/answers/setup_facts.h"
 #include "driving/laps/lap_result.h"
 #include "platform/read_file.h"
 #include "setups/driven_workshop.h"
 #include "setups/exporter/car_records.h"
 #include "setups/formats/acc_file.h"
 #include "setups/formats/template.h"
+#include "setups/value_display.h"
 
 #include <gmock/gmock.h>
 
@@ -418,6 +420,14 @@ TEST_P(EveningsApart, begin_with_the_right_pressures) {
 }
 INSTANTIATE_TEST_SUITE_P(OnceLearned, EveningsApart,
                          testing::Values(KnownTyres{0.63F}, KnownTyres{2.43F}, KnownTyres{0.63F, 24.8F}));
+
+TEST_F(SetupEngineer, names_the_brake_bias_that_the_garage_shows) {
+    row_of_an_earlier_session(decrease(BrakeBias), "front_locking");
+    join();
+    const auto changes = get_applied_setup_changes(db, words, 1).value();
+    EXPECT_EQ(changes.at(0).applied_after, 56);
+    EXPECT_EQ(ai_coach::changes_made(changes, seat, {seat.car}, words).at(0).text, "brake bias to 56.0");
+}
 
 // Its files have whole psi, and it tells neither these nor which file is loaded.
 class InAssettoCorsa : public SetupEngineer {

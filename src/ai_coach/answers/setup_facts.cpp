@@ -3,6 +3,7 @@
 #include "base/record/json.h"
 #include "base/sentences.h"
 #include "database/setups/advice.h"
+#include "setups/cars/acc_catalogue.h"
 #include "setups/pipeline/decision.h"
 #include "setups/step/change_lines.h"
 
@@ -107,14 +108,20 @@ std::vector<Setup::Change> changes_made(std::span<const database::AppliedSetupIs
             pressures = made.size();
             pressures_at = change.applied_at;
         }
-        made.push_back(
-            {.lever = setups::spoken_lever(texts, parameter),
-             .text = setups::spoken_change(
-                 {.parameter = parameter, .before = *change.applied_before, .after = *change.applied_after},
-                 seat, texts),
-             .why = change.issue_title,
-             .is_of_newest_file = is_of_newest_file,
-             .is_undone = change.taken_back});
+        // The store has the bias that the garage shows.
+        const auto reported = [&](float value) {
+            return parameter == setups::SetupParameter::BrakeBias
+                       ? setups::brake_bias_from_shown(seat.game, seat.car, value)
+                       : value;
+        };
+        made.push_back({.lever = setups::spoken_lever(texts, parameter),
+                        .text = setups::spoken_change({.parameter = parameter,
+                                                       .before = reported(*change.applied_before),
+                                                       .after = reported(*change.applied_after)},
+                                                      seat, texts),
+                        .why = change.issue_title,
+                        .is_of_newest_file = is_of_newest_file,
+                        .is_undone = change.taken_back});
     }
     return made;
 }

@@ -56,6 +56,10 @@ std::optional<float> catalogue_value_delta(names::GameKind game, std::string_vie
     return brake_bias - *known->limits.brake_bias_offset;
 }
 
+float brake_bias_from_shown(names::GameKind game, std::string_view car, float shown) {
+    return shown - catalogue_value_delta(game, car, 0).value_or(0);
+}
+
 float catalogue_min_pressure(std::string_view car) {
     const AccCar* known = acc_car_catalogue(car);
     const auto range = known ? known->limits[Slot::tyre_pressure] : std::nullopt;

@@ -40,6 +40,8 @@ struct AccCar {
 // The brake bias as the game shows it, from the one that it reports. None for an ACC car that is not known.
 [[nodiscard]] std::optional<float> catalogue_value_delta(names::GameKind game, std::string_view car,
                                                          float brake_bias);
+// The way back. What was shown of an unknown car is what it reports.
+[[nodiscard]] float brake_bias_from_shown(names::GameKind game, std::string_view car, float shown);
 
 // Cold pressures: psi, and the clicks of a file.
 inline constexpr float usual_min_pressure = 20.3F;

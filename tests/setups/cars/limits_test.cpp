@@ -76,6 +76,7 @@ TEST(AccCatalogue, KnowsEveryCarOfTheGameByItsExactId) {
 
 TEST(AccCatalogue, TurnsTheGamesNumbersIntoWhatTheGarageShows) {
     EXPECT_EQ(catalogue_value_delta(ACC, "porsche_992_gt3_r", 78), 57);
+    EXPECT_EQ(brake_bias_from_shown(ACC, "porsche_992_gt3_r", 57), 78);
     EXPECT_EQ(catalogue_value_delta(ACC, "unknown", 78), std::nullopt);
     EXPECT_EQ(catalogue_value_delta(LMU, "unknown", 56), 56);
     EXPECT_EQ(catalogue_clicks_from_pressure("porsche_992_gt3_r", 26), 57);
