@@ -88,6 +88,11 @@ TEST_F(SetupEngineer, writes_one_file_on_joining_and_none_for_a_pause) {
 TEST_F(SetupEngineer, who_starts_the_game_again_gets_his_setup_again) {
     join();
     EXPECT_EQ(in_garage.file.get()->stem(), "Corvex Practice Dry 22C");
+    EXPECT_TRUE(has_file_to_load(in_garage, exporter));
+    load_setup();
+    laps(1);
+    come_in();
+    EXPECT_FALSE(has_file_to_load(in_garage, exporter)) << "he drives on it";
     is_running = false;
     run(10s);
     EXPECT_TRUE(in_garage.file.get()->empty());

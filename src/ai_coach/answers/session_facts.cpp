@@ -231,7 +231,7 @@ Summary::Setup known_of_setup(const FactSources& from, const Stored& stored,
             planned = plan;
     Summary::Setup setup = setup_facts(*from.findings.get(), planned, from.texts, in_imperial_units(from));
     setup.changes = known_changes(from, stored);
-    setup.lies_in_garage = frame.is_in_pit && from.setup_file && !from.setup_file->get()->empty();
+    setup.lies_in_garage = frame.is_in_pit && from.has_setup_to_load && from.has_setup_to_load();
     const names::Game* game = names::game_with_id(stored.game.value_or(""));
     setup.sees_slides = !game || game->can.slides;
     return setup;

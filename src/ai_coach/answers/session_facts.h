@@ -4,7 +4,6 @@
 #include "base/clock.h"
 #include "base/guarded.h"
 
-#include <filesystem>
 #include <functional>
 
 class Texts;
@@ -38,7 +37,7 @@ struct FactSources {
     std::function<std::shared_ptr<const settings::Config>()> settings;
     const Texts& texts;
     const Clock& clock;
-    const Snapshot<std::filesystem::path>* setup_file = nullptr;  // in the game's garage; empty: none
+    std::function<bool()> has_setup_to_load = {};  // of ours, in the game's garage
     // Of our setup for such a moment; none: no file of this session has any.
     std::function<std::optional<std::array<float, 4>>(const telemetry::TelemetryData&)> cold_pressures = {};
 };

@@ -82,7 +82,7 @@ struct SessionSummary {
         std::vector<Finding> findings;  // of this session, the worst first
         std::vector<Change> changes;    // that files have made, the newest first
         std::string next_file;          // what it will change: "front anti-roll bar minus 1"
-        bool lies_in_garage = false;    // he can load a file of this session
+        bool lies_in_garage = false;    // a file that he has not loaded yet
         bool sees_slides = true;        // the game tells them
     };
     // To the end of the session

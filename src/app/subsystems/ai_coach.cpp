@@ -56,7 +56,9 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
                           .settings = [&settings = needs.settings] { return settings.get(); },
                           .texts = needs.coaching.texts,
                           .clock = state.clock,
-                          .setup_file = &needs.setups.in_garage.file,
+                          .has_setup_to_load =
+                              std::bind_front(setups::has_file_to_load, std::cref(needs.setups.in_garage),
+                                              std::cref(needs.setups.exporter)),
                           .cold_pressures = std::bind_front(setups::filed_cold_pressures,
                                                             std::cref(needs.setups.exporter))},
               .free_questions = needs.language.free_questions,

@@ -13,4 +13,8 @@ struct GarageSetup {
     Snapshot<std::optional<Seat>> has_no_baseline_for;  // the last car without a file, until another gets one
 };
 
+class Exporter;
+// Until he drives on it.
+[[nodiscard]] bool has_file_to_load(const GarageSetup& in_garage, const Exporter& exporter);
+
 }

@@ -26,9 +26,10 @@ namespace {
 struct SessionFacts : DrivenStep {
     Snapshot<telemetry::LastFrame> last_frame;
     Snapshot<std::optional<setups::Findings>> findings;
-    Snapshot<std::filesystem::path> setup_file;
-    const FactSources sources{reader, rows,  coaching_state, last_frame, findings, [this] { return config; },
-                              texts,  clock, &setup_file};
+    bool has_setup_to_load = false;
+    const FactSources sources{reader,     rows,     coaching_state,
+                              last_frame, findings, [this] { return config; },
+                              texts,      clock,    [this] { return has_setup_to_load; }};
     SessionFacts() {
         for (auto& [number, level] : config->coaching.levels) level.enabled = true;
     }
@@ -145,7 +146,7 @@ TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows
     game = names::GameKind::ACC;
     drive(1);
     EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
-    setup_file.set("Corvex Race Dry 18C.json");
+    has_setup_to_load = true;
     EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
     frame.is_in_pit = true;
     EXPECT_EQ(ask("Which setup should I load?"), "Load the Corvex setup in the pits.");
