@@ -376,6 +376,23 @@ TEST_F(SetupEngineer, corrects_pressures_after_ten_minutes_and_five_laps) {
         ElementsAre(0, 1, 2, 3));
 }
 
+TEST_F(SetupEngineer, sends_nobody_to_the_garage_for_two_tenths_of_a_psi) {
+    join();
+    const auto pressure = [this] { return file(practice_file).basic_setup.tyres.tyre_pressure[0]; };
+    const std::int32_t first = pressure();
+    load_setup();
+    frame.tyre_pressure = simulator::all_wheels(27.2F);
+    laps(8);
+    come_in();
+    EXPECT_EQ(pressure(), first - 2) << "the file has them";
+    EXPECT_EQ(times_heard("Tire pressures are adjusted"), 0);
+    EXPECT_FALSE(has_file_to_load(in_garage, exporter));
+    frame.brake_temp = by_axle(760.0F, 450.0F);
+    laps(8);
+    come_in();
+    EXPECT_EQ(times_heard("front brake ducts plus 1"), 1) << "what follows does not wait for him to load it";
+}
+
 struct KnownTyres {
     float gain;                   // psi, once they are hot, in air of 8 °C; a tenth more for each degree
     std::optional<float> stored;  // the cold pressure that an earlier evening is said to have shown

@@ -76,7 +76,9 @@ bool is_far_from(const SetupSnapshot& file, const telemetry::lmu::Garage& garage
 }
 
 void ExportBook::register_export(const ExportOrder& order, Entry entry, const Clock& clock) {
-    if (!last_.is_for(order.seat, order.session_id))
+    const bool goes_on = last_.is_for(order.seat, order.session_id);
+    const auto driven_since = goes_on && entry.is_as_good_as_loaded ? last_.confirmation_lap : std::nullopt;
+    if (!goes_on)
         earlier_ = {};
     else if (newest_ && !newest_->laps.empty())
         earlier_[last_.wet].push_back(std::move(*newest_));
@@ -95,6 +97,7 @@ void ExportBook::register_export(const ExportOrder& order, Entry entry, const Cl
              .cold_psi = on_the_games_clicks(entry.cold_psi, order.seat),
              .wet = order.variant.wet,
              .was_in_pits = order.live.in_pits,
+             .confirmation_lap = driven_since,
              .rows_wait_for_lap_after = waiting_since};
     published_.set(last_);
 }

@@ -31,6 +31,7 @@ public:
         std::optional<SetupSnapshot> snapshot;  // not stored while there is no session to file it under
         std::optional<Undo> undo;
         std::vector<std::int64_t> built_by;  // the rows that changed something in it
+        bool is_as_good_as_loaded = false;   // by who drives on the one before
     };
     void register_export(const ExportOrder& order, Entry entry, const Clock& clock);
 

@@ -398,8 +398,15 @@ private:
     // The file stands and the rows are committed: only now does the changed copy become the stored setup.
     Exported keep(const Draft& draft, Decision decision, const fs::path& path,
                   std::optional<SetupSnapshot> snapshot) {
-        ExportBook::Entry entry{
-            path, decision.setup.variant(draft.variant).tyre_pressures_psi, snapshot, {}, {}};
+        const PressureCorrection& correction = order_.correction;
+        Exported exported{.path = path,
+                          .changes = decision.changes,
+                          .pressures = draft.pressures,
+                          .is_as_good_as_loaded = !correction.is_empty() && decision.changes.empty()
+                                                  && !correction.is_worth_loading()};
+        ExportBook::Entry entry{path,     decision.setup.variant(draft.variant).tyre_pressures_psi,
+                                snapshot, {},
+                                {},       exported.is_as_good_as_loaded};
         for (const MarkedRow& row : decision.applied)
             if (row.as_applied && is_garage_lever(row.as_applied->parameter))
                 entry.built_by.push_back(row.issue_id);
@@ -412,7 +419,7 @@ private:
         bench_.setup_of(seat_) = std::move(decision.setup);
         if (snapshot && !snapshot->session_id.empty()) snapshot.reset();
         records_.read_snapshots(snapshot);
-        return {path, std::move(decision.changes), draft.pressures};
+        return exported;
     }
 
     Result<fs::path> write_file(const ManagedSetup& setup, VariantKey variant) {

@@ -45,6 +45,13 @@ void publish_driven_car(Workbench& bench) { bench.publish(Seat(bench.published.g
 
 }
 
+bool PressureCorrection::is_worth_loading() const {
+    constexpr float least_psi = 0.25F;
+    return !driven_psi || !std::ranges::equal(cold_psi, *driven_psi, [](float wanted, float driven) {
+        return std::fabs(wanted - driven) < least_psi;
+    });
+}
+
 ExportOrder export_order(Occasion occasion, const Seat& seat, const telemetry::TelemetryData& frame,
                          std::optional<std::int64_t> session_id, float green_at_ms) {
     const telemetry::SessionContext& session = frame.session;

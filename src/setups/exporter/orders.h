@@ -42,6 +42,8 @@ struct PressureCorrection {
     std::optional<PerWheel<float>> driven_psi = {};  // cold, on which they were measured
 
     [[nodiscard]] bool is_empty() const { return moved == PerWheel<bool>{}; }
+    // For a tenth or two nobody is sent to the garage.
+    [[nodiscard]] bool is_worth_loading() const;
 };
 
 // All that an export needs of the frame and the settings.
@@ -68,7 +70,8 @@ struct Exported {
     std::optional<std::filesystem::path> path;
     std::vector<AppliedChange> changes;
     PressureOutcome pressures = PressureOutcome::plain;
-    bool has_gone_back = false;  // without changes that had cost lap time
+    bool has_gone_back = false;         // without changes that had cost lap time
+    bool is_as_good_as_loaded = false;  // what he drives on hardly differs from it
 };
 
 // Errors with a code: `no_baseline` (formats/setup_file.h), and these.

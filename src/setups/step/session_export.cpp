@@ -227,7 +227,7 @@ void take_answers(StepState& state) {
         }
         if (!result)
             take_failure(state, order, result.error().code);
-        else if (!result->path)
+        else if (!result->path || result->is_as_good_as_loaded)
             continue;
         else if (order.occasion == Occasion::mid_session && !result->changes.empty())
             announce_mid_session(state, order, *result);
