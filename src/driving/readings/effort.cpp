@@ -7,9 +7,12 @@ namespace driving {
 
 bool Effort::step(const telemetry::TelemetryData& frame, const coaching::ReferenceTrace* best, double now) {
     constexpr double memory_s = 30, known_after_s = 10, easy = 1.05, most = 0.75;
-    constexpr float quick = 150, pressed = 0.05F;  // km/h
+    constexpr float quick = 150, pressed = 0.05F, rolls_back = 100;  // km/h, share, m
     const double seconds = now - std::exchange(before_, now).value_or(now);
-    if (std::exchange(lap_, frame.lap_number) != frame.lap_number || seconds < 0 || seconds > 1) lately_ = {};
+    // Some games count no lap for the one out of the pits, or only a moment behind the line.
+    const bool crossed_line = frame.distance < std::exchange(distance_, frame.distance) - rolls_back;
+    const bool is_next_lap = std::exchange(lap_, frame.lap_number) != frame.lap_number || crossed_line;
+    if (is_next_lap || seconds < 0 || seconds > 1) lately_ = {};
     const std::optional<float> fastest = best ? best->speed_at(frame.distance) : std::nullopt;
     if (fastest && *fastest >= quick && frame.brake < pressed && std::isfinite(frame.speed)) {
         const double kept = std::exp(-seconds / memory_s);

@@ -20,6 +20,7 @@ private:
         double slow_s = 0;                   // ... of it, not just behind one bad corner
     };
     std::int32_t lap_ = 0;
+    float distance_ = 0;            // m
     std::optional<double> before_;  // s
     Straights lately_;              // on this lap
 };
