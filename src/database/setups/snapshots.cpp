@@ -171,6 +171,11 @@ constexpr std::string_view read_columns = R"sql(,
     IFNULL(zero_quads_recorded, 0), avg_lap_time, median_lap_time, lap_spread, total_laps
     FROM setup_snapshots WHERE)sql";
 
+// A mod may have the id of another game's car. Of old sessions nobody knows the game.
+constexpr std::string_view of_last_game = R"sql(
+    AND IFNULL((SELECT s.game FROM sessions s
+                WHERE s.session_id = CAST(setup_snapshots.session_id AS INTEGER)) = ?3, 1))sql";
+
 template <class... Names>
 Result<std::vector<SetupSnapshotRecord>> read(Database& db, const Sql& statement, const Names&... names) {
     using Time = std::optional<double>;
@@ -196,9 +201,9 @@ Result<std::vector<SetupSnapshotRecord>> read(Database& db, const Sql& statement
 Result<std::vector<SetupSnapshotRecord>> get_setup_snapshots(Database& db, const CarName& car,
                                                              const TrackName& track) {
     return read(db,
-                {"SELECT", plain_columns, ",", quad_columns, read_columns, "car", in_list_1,
-                 "AND track = ?2 ORDER BY created_at DESC, id DESC"},
-                TRY(names_of_car(db, car.text)), track.folded());
+                {"SELECT", plain_columns, ",", quad_columns, read_columns, "car", in_list_1, "AND track = ?2",
+                 of_last_game, "ORDER BY created_at DESC, id DESC"},
+                TRY(names_of_car(db, car.text)), track.folded(), db.last_game());
 }
 
 Result<bool> has_any_setup_snapshot(Database& db) {
@@ -206,12 +211,13 @@ Result<bool> has_any_setup_snapshot(Database& db) {
 }
 
 Result<bool> has_driven_setups(Database& db, const CarName& car, const TrackName& track) {
-    return db.row<bool>({"SELECT EXISTS (SELECT 1 FROM setup_snapshots sn WHERE car", in_list_1, R"sql(
-        AND track = ?2 AND (total_laps > 0
-            OR CAST(sn.session_id AS INTEGER) NOT IN (SELECT session_id FROM sessions)
+    return db.row<bool>({"SELECT EXISTS (SELECT 1 FROM setup_snapshots WHERE car", in_list_1,
+                         "AND track = ?2", of_last_game, R"sql(
+        AND (total_laps > 0
+            OR CAST(setup_snapshots.session_id AS INTEGER) NOT IN (SELECT session_id FROM sessions)
             OR EXISTS (SELECT 1 FROM laps l
-                       WHERE l.session_id = CAST(sn.session_id AS INTEGER) AND l.lap_time IS NOT NULL))))sql"},
-                        TRY(names_of_car(db, car.text)), track.folded());
+                       WHERE l.session_id = CAST(setup_snapshots.session_id AS INTEGER) AND l.lap_time IS NOT NULL))))sql"},
+                        TRY(names_of_car(db, car.text)), track.folded(), db.last_game());
 }
 
 Result<std::optional<SetupSnapshotRecord>> newest_setup_snapshot(Database& db, std::string_view car,

@@ -269,8 +269,8 @@ void ExportBook::take_back(Workbench& bench, const Undo& undo) {
     bench.writer.write_or_retry(label, [undo](Database& db) -> Result<> {
         int returned = 0;
         for (const std::int64_t id : undo.rows) returned += TRY(database::clear_issue_applied(db, id, {}));
-        TRY(rewind_session_snapshot(db, undo));
         const InGame game(db, undo.seat.game);
+        TRY(rewind_session_snapshot(db, undo));
         TRY(move_learned_pressures(db, pressure_key(undo.seat, undo.variant.wet),
                                    undo.after.variant(undo.variant), undo.before.variant(undo.variant)));
         step_log.info(

@@ -19,7 +19,7 @@ struct Workbench {
     Snapshot<PreparedCar>& published;
     Snapshot<std::optional<UnsavedSetup>>& unsaved;
     ExportBook book;
-    SetupDatabase setups = {};
+    std::map<names::GameKind, SetupDatabase> setups = {};  // a mod may have the id of another game's car
     StoreWriter writer = StoreWriter(parts.store, *db.program().clock);
     LmuClassSetups lmu_setups = {};
     bool corners_are_judged = false;  // once for each car that is prepared: they hardly change with a session
@@ -32,7 +32,7 @@ struct Workbench {
     // Histories and pressures are read by the game: every order begins with this.
     void turn_to(const Seat& seat) { db.set_active_game(names::game(seat.game).id); }
     [[nodiscard]] ManagedSetup& setup_of(const Seat& seat) {
-        return setups.ensure_setup_variants(seat.car, seat.track_key);
+        return setups[seat.game].ensure_setup_variants(seat.car, seat.track_key);
     }
     [[nodiscard]] Result<CarSetupLimits> limits_of(const Seat& seat);
     [[nodiscard]] KnownCar car_of(const Seat& seat) const;

@@ -198,6 +198,25 @@ TEST_F(SetupStores, a_snapshot_keeps_its_pace) {
     EXPECT_EQ(get_setup_snapshots(db, porsche, spa).value().at(0).avg_lap_time, 90);
 }
 
+TEST_F(SetupStores, two_games_cars_of_one_id_have_setups_of_their_own) {
+    for (const char* game : {"acc", "ac"}) {
+        const std::int64_t id = start({.game = game});
+        ASSERT_TRUE(insert_setup_snapshot(
+            db,
+            {.car = porsche.text, .track = spa.text, .session_id = std::to_string(id), .weather = "dry"}));
+        drive({.session = id});
+    }
+    const auto known = [&](const char* game) {
+        db.session_game = game;
+        return std::pair(get_setup_snapshots(db, porsche, spa).value().size(),
+                         has_driven_setups(db, porsche, spa).value());
+    };
+    EXPECT_EQ(known("acc"), std::pair(1UL, true));
+    EXPECT_EQ(known("lmu"), std::pair(0UL, false));
+    ASSERT_TRUE(db.run("UPDATE sessions SET game = NULL"));
+    EXPECT_EQ(known("acc"), std::pair(2UL, true)) << "sessions from before games were stored";
+}
+
 TEST_F(SetupStores, pressures_electronics_and_evidence) {
     const PressureKey key{"car", "spa", "dry"};
     ASSERT_TRUE(save_tire_pressure_reference(db, {.key = key}, 0));
