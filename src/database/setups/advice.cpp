@@ -22,6 +22,8 @@ const std::vector<std::string>& keys() {
              {"setup.desc.", "setup.rec.", "setup.voice_", "setup.side.", "setup.term.", "wheel_cap."})
             for (const auto& [key, wordings] : catalogs[std::string(Texts::english)])
                 if (key.starts_with(family)) keys.push_back(key);
+        // "{n} fois par tour" would take "une fois par tour" for its own, too.
+        std::ranges::stable_partition(keys, [](const std::string& key) { return key.ends_with("_one"); });
         return keys;
     }();
     return found;

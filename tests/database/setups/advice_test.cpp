@@ -23,6 +23,10 @@ TEST(Advice, of_another_day_is_read_in_todays_language) {
     EXPECT_EQ(advice_in_todays_language(texts, german), english);
     texts.set_language("hi");
     EXPECT_EQ(advice_in_todays_language(texts, english), hindi);
+    const auto once = [&](const char* language) {
+        return texts.translate_in(language, "setup.desc.abs_can_lower_one", {{"level", "3"}});
+    };
+    EXPECT_EQ(advice_in_todays_language(texts, once("fr")), once("hi"));
     for (const char* strange : {"", "20 times a lap.", "The left tires once had other words."})
         EXPECT_EQ(advice_in_todays_language(texts, strange), strange);
 }
