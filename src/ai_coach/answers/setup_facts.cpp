@@ -42,8 +42,9 @@ Setup setup_facts(const std::optional<setups::Findings>& found, const database::
     Setup setup{.next_file = setups::spoken_steps(next, texts)};
     const auto add = [&](const std::string& description, const std::string& advice, Setup::Balance balance,
                          bool is_advice = true) {
-        std::string text = imperial ? database::advice_in_imperial_units(texts, description) : description;
-        append_sentence(text, advice);
+        std::string text = database::advice_in_todays_language(texts, description);
+        if (imperial) text = database::advice_in_imperial_units(texts, text);
+        append_sentence(text, database::advice_in_todays_language(texts, advice));
         if (!std::ranges::count(setup.findings, text, &Setup::Finding::text))
             setup.findings.push_back({std::move(text), balance, is_advice});
     };

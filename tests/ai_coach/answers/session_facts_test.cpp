@@ -177,6 +177,20 @@ TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows
     EXPECT_THAT(facts({.kind = free_form})->vehicle_dynamics, HasSubstr("The front brakes overheat."));
 }
 
+TEST_F(SessionFacts, a_finding_is_told_in_the_language_that_he_has_chosen_since) {
+    using namespace setups;
+    game = names::GameKind::ACC;
+    drive(1);
+    const auto in = [&](const char* language, const char* key) { return texts.translate_in(language, key); };
+    const char *const description = "setup.desc.corner_balance_understeer", *const advice =
+                                                                                "setup.rec.arb_soften_front";
+    findings.set(Findings{.issues = {{.kind = SetupIssueKind::low_speed_understeer,
+                                      .description = in("en-us", description),
+                                      .recommendation = in("en-us", advice)}}});
+    texts.set_language("de");
+    EXPECT_EQ(ask("Was soll ich am Setup ändern?"), in("de", description) + " " + in("de", advice));
+}
+
 TEST_F(SessionFacts, slides_that_were_seen_are_not_denied) {
     using namespace setups;
     game = names::GameKind::ACC;
