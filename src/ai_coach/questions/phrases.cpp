@@ -82,6 +82,7 @@ struct Table {
     Phrases pressure_stems, wear_stems;  // in a question about tires
     Phrases advice_stems;  // "how do I get", "why", "which tires"; "ça tire" is French and means none
     Phrases others_stems;  // "does the leader"
+    Phrases rivals_stems;  // "his last lap", "does she have"
     std::vector<Phrases> numbers;  // in each language from one on
     Phrases second;                // before a name that two corners share
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
@@ -103,12 +104,12 @@ constexpr auto description(Of<Table>) {
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(), field<&T::openings>(),
                   field<&T::corner_words>(), field<&T::numbering>(), field<&T::beside_corners>(),
                   field<&T::pressure_stems>(), field<&T::wear_stems>(), field<&T::advice_stems>(),
-                  field<&T::others_stems>(), field<&T::numbers>(), field<&T::second>(),
-                  field<&T::negations>(), field<&T::before_orders>(), field<&T::owning>(),
-                  field<&T::with_words>(), field<&T::wishes>(), field<&T::between_aid_and_step>(),
-                  field<&T::negations_behind>(), field<&T::verbs_behind>(), field<&T::taking_back>(),
-                  field<&T::requests>(), field<&T::beside_requests>(), field<&T::thanks>(),
-                  field<&T::acknowledgements>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::others_stems>(), field<&T::rivals_stems>(), field<&T::numbers>(),
+                  field<&T::second>(), field<&T::negations>(), field<&T::before_orders>(),
+                  field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
+                  field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::verbs_behind>(),
+                  field<&T::taking_back>(), field<&T::requests>(), field<&T::beside_requests>(),
+                  field<&T::thanks>(), field<&T::acknowledgements>(), field<&T::aids>(), field<&T::steps>(),
                   field<&T::quick_questions>(), field<&T::keywords>());
 }
 
@@ -128,7 +129,7 @@ const Table& table() {
         if (!read) log_error("Failed to read the phrases of spoken questions: {}", read.error().text);
         Table found = read.value_or(Table{});
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
-                               &found.others_stems, &found.thanks})
+                               &found.others_stems, &found.rivals_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
         for (Phrases* phrases : {&found.numbering, &found.second, &found.beside_corners, &found.requests,
                                  &found.beside_requests, &found.acknowledgements})
@@ -461,6 +462,12 @@ bool asks_for_advice(std::string_view text) {
     return has_any(table().advice_stems, padded) || has_any(table().others_stems, padded);
 }
 
+// But "His tires are gone. And mine?" is about the driver's own.
+bool asks_for_a_rivals(std::string_view text) {
+    const std::string_view asked = text.substr(end_of_remark(text));
+    return has_any(table().rivals_stems, " " + normalize_for_matching(asked) + " ");
+}
+
 // But "Noch mal, bitte?" and "Hey?" want an answer: courtesy alone is none.
 bool only_acknowledges(std::string_view text) {
     const std::string said = without_phrases(text, {}),
@@ -480,6 +487,8 @@ VoiceCommand match_voice_command(std::string_view text) {
     // "Should I raise tc?" changes nothing.
     if (const auto step = aid_step(said); step && !is_question(text, said))
         return {.kind = Kind::electronics, .step = *step};
+    const VoiceCommand free_form{.kind = Kind::free_form, .words = std::string(text)};
+    if (asks_for_a_rivals(text)) return free_form;
     const auto corner = named_corner(said);
     const VoiceCommand on_corner{.kind = Kind::corner, .corner = corner.value_or(NamedCorner{}).number};
     if (auto quick = first_that_fits(table().quick_questions, padded)) {
@@ -507,7 +516,7 @@ VoiceCommand match_voice_command(std::string_view text) {
     }
     if (corner && (corner->is_all_he_asks_for || asks_for_one_of({Topic::focus}, text))) return on_corner;
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;
-    return {.kind = Kind::free_form, .words = std::string(text)};
+    return free_form;
 }
 
 }

@@ -14,6 +14,8 @@ namespace ai_coach {
 // "How do I warm my tires?", "Which ones for light rain?", "Does the leader need fuel?": no figure of his
 // answers that.
 [[nodiscard]] bool asks_for_advice(std::string_view text);
+// "How are his tires?", "What was her last lap?": neither does anything that is known of the driver.
+[[nodiscard]] bool asks_for_a_rivals(std::string_view text);
 // "Copy, thanks.": he wants to hear nothing.
 [[nodiscard]] bool only_acknowledges(std::string_view text);
 // In a question about tires: "Are they worn?"

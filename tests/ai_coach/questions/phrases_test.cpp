@@ -253,8 +253,12 @@ TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
 }
 
 TEST(Phrases, of_another_cars_tank_and_tires_are_not_answered_with_his) {
-    for (const char* said : {"Is the leader low on fuel?", "Hat der vor mir frische Reifen?",
-                             "Les autres sont en pneus pluie ?", "¿El líder tiene que repostar?"})
+    for (const char* said :
+         {"Is the leader low on fuel?", "Hat der vor mir frische Reifen?", "Les autres sont en pneus pluie ?",
+          "¿El líder tiene que repostar?", "How old are his tires?", "Where is she losing time?",
+          "Wie sind seine Reifen?", "Hat die vor mir neue Reifen?", "Comment sont ses pneus ?",
+          "¿Cómo están sus llantas?", "Come sono le sue gomme?", "Como estão os pneus dela?",
+          "उसका फ्यूल कितना बचा है?"})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
 }
 
