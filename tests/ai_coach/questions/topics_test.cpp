@@ -48,6 +48,16 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"it", "Quando è il pit stop?", Topic::stop},
         {"pt", "Quando é o pit stop?", Topic::stop},
         {"hi", "कितने लेप बाकी हैं?", Topic::to_go},
+        // Asked by a woman, by one who says "we", and in Portugal
+        {"es", "¿Por qué estoy tan lenta?", Topic::lost_time},
+        {"es", "¿Voy rápida?", Topic::pace},
+        {"it", "Sono prima?", Topic::place},
+        {"pt", "Onde sou mais lenta?", Topic::lost_time},
+        {"hi", "मैं कैसा चला रही हूँ?", Topic::pace},
+        {"de", "Wann müssen wir an die Box?", Topic::stop},
+        {"en-us", "Is this our last lap?", Topic::to_go},
+        {"fr", "On s'arrête quand ?", Topic::stop},
+        {"pt", "Tenho uma penalização?", Topic::penalty},
         // As one asks a person
         {"en-us", "Do you know if I have damage?", Topic::damage},
         {"en-us", "Can you tell me the track temperature, please?", Topic::temperatures},
