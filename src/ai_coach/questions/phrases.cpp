@@ -91,7 +91,7 @@ struct Table {
     Phrases owning, with_words, wishes;
     // "Tc one step down". Hindi has its verb last, and may deny it there: "tc a little raise", "tc raise not"
     Phrases between_aid_and_step, negations_behind;
-    Phrases verbs_behind;               // "More tc helped"
+    Phrases verbs_behind;               // "More tc helped", "Mehr tc will ich nicht"
     Phrases taking_back;                // "More tc. No, leave it." But "More tc, no grip!" stays one
     Phrases requests, beside_requests;  // "could you", "give me a bit"
     Phrases thanks, acknowledgements;

@@ -170,7 +170,10 @@ TEST(Phrases, of_aids_in_a_remark_are_no_orders) {
           // The speech model may leave out the question mark.
           "Do I need more TC", "Is less ABS better", "Brauch ich mehr TC, der rutscht hinten.",
           "Hilft mir weniger TC", "Me conviene menos TC", "Los demás llevan más TC",
-          "Est-ce qu'il faut moins d'ABS", "Mi aiuta più TC", "Será que ajuda mais TC"})
+          "Est-ce qu'il faut moins d'ABS", "Mi aiuta più TC", "Será que ajuda mais TC",
+          "Mehr TC brauche ich nicht.", "Auf keinen Fall mehr TC.", "Más TC no quiero.",
+          "More TC I don't need.", "I didn't ask for more TC.", "Jetzt hab ich weniger TC.",
+          "We've got more TC now.", "Ahora tenemos más TC."})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
     for (const char* said :
          {"If you can, more TC.", "The car is sliding more TC", "All I need is more TC",
