@@ -1,4 +1,5 @@
 #pragma once
+#include "base/text.h"
 #include "driving/step_in_store.h"
 #include "loop/telemetry_loop.h"
 
@@ -80,7 +81,7 @@ private:
     static Result<coaching::Sound> sound_of(const std::string& text) {
         constexpr std::size_t bytes_per_second = 176'400, characters_per_second = 14;
         return std::make_shared<const std::string>(
-            bytes_per_second / 2 + text.size() * (bytes_per_second / characters_per_second), '\0');
+            bytes_per_second / 2 + character_count(text) * (bytes_per_second / characters_per_second), '\0');
     }
     bool play(const coaching::Sound& sound, const std::optional<Sender<bool>>& played) {
         silent_at_ =
