@@ -47,6 +47,13 @@ test.each(instruments.flatMap((name) => [name, `${name}-longest`]))("nothing ove
   expect(spilled).toEqual([]);
 });
 
+test("no line of a session is cut short where dates are long", { timeout: 60_000 }, async () => {
+  await browser.show("sessions", "pt");
+  const lines = (which) => browser.run(`return [...document.querySelectorAll(".session .line")].filter((line) => ${which}).length`);
+  await expect.poll(() => lines("true")).toBeGreaterThan(0);
+  expect(await lines("line.scrollWidth > line.clientWidth")).toBe(0);
+});
+
 async function tabTo(role) {
   for (let steps = 0; steps < 100; ++steps) {
     await browser.press("Tab");
