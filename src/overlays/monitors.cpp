@@ -133,11 +133,14 @@ std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& liste
     }
     for (const auto& [mode, screen] : known) {
         const bool is_named = std::ranges::count(monitors, screen.name, &MonitorInfo::name) > 0;
+        bool is_there = false;
         for (MonitorInfo& monitor : monitors) {
             // Another cable or driver may have given it another name.
             const bool is_same = is_named ? screen.name == monitor.name : Area(screen) == Area(monitor);
             if (is_same && mode != monitor.fingerprint) monitor.other_modes.emplace(mode, screen);
+            is_there |= is_same;
         }
+        if (!is_there && !monitors.empty()) monitors.front().stands_in_for.emplace(mode, screen);
     }
     return monitors;
 }
@@ -216,9 +219,10 @@ shell::Point window_position(std::span<const MonitorInfo> monitors, const Overla
     const MonitorInfo& monitor = monitor_to_show_on(monitors, overlay);
     const Area area(monitor);
     shell::Point position{overlay.x, overlay.y};
-    const auto mode = monitor.other_modes.find(overlay.monitor.value_or(""));
-    if (mode != monitor.other_modes.end() && position != not_placed)
-        position = carried_over(position, Area(mode->second), area, size);
+    for (const auto* screens : {&monitor.other_modes, &monitor.stands_in_for})
+        if (const auto before = screens->find(overlay.monitor.value_or(""));
+            before != screens->end() && position != not_placed)
+            position = carried_over(position, Area(before->second), area, size);
     position = visible_position(position, area);
     if (position != not_placed) return position;
     return {area.left + (area.width - size.width) / 2, area.top + (area.height - size.height) / 2};

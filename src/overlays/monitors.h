@@ -19,7 +19,8 @@ struct MonitorInfo {
     std::uint32_t width = 0, height = 0;
     double scale_factor = 1;
     bool is_primary = false;
-    settings::KnownScreens other_modes;  // the same screen at another resolution, scale, place or name
+    settings::KnownScreens other_modes;    // the same screen at another resolution, scale, place or name
+    settings::KnownScreens stands_in_for;  // of the first: screens that are away
 };
 
 [[nodiscard]] std::vector<MonitorInfo> known_monitors(const std::vector<shell::Monitor>& listed,

@@ -66,6 +66,15 @@ TEST_F(Placement, it_comes_back_from_a_monitor_that_went) {
     EXPECT_EQ(only().position, (Point{1720, 20}));
 }
 
+TEST_F(Placement, on_a_new_screen_they_stand_as_on_the_old_one) {
+    const settings::KnownScreens known{{"fp:old", {"old", 0, 0, 1920, 1080}}};
+    on("fuel") = {.enabled = true, .x = 1720, .y = 730, .monitor = "fp:old"};  // in the corner
+    for (const Size screen : {Size{3840, 2160}, Size{2560, 1440}, Size{1280, 800}}) {
+        monitors = known_monitors({{.name = "new", .size = screen}}, known);
+        EXPECT_EQ(only().position, (Point{screen.width - 200, screen.height - 350}));
+    }
+}
+
 TEST_F(Placement, a_built_in_place_is_on_the_first_screen) {
     on("delta");
     const Point alone = only().position;
