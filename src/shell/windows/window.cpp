@@ -278,7 +278,12 @@ void Win32Window::start_drag() {
     PostMessageW(frame_, WM_NCLBUTTONDOWN, HTCAPTION, 0);
 }
 
-Point Win32Window::position() const { return point_at({place_.left, place_.top}); }
+Point Win32Window::position() const {
+    if (!IsZoomed(frame_)) return point_at({place_.left, place_.top});
+    // The frame of a maximised one lies outside of its screen.
+    const RECT room = room_at({(place_.left + place_.right) / 2, (place_.top + place_.bottom) / 2});
+    return point_at({room.left, room.top});
+}
 
 Size Win32Window::size() const {
     RECT area;
