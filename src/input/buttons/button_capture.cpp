@@ -4,6 +4,15 @@
 #include "input/buttons/log.h"
 
 namespace input {
+namespace {
+
+bool is_modifier(const Button& button) {
+    constexpr std::uint32_t first = 0xA0, last = 0xA5;  // left and right Shift, Ctrl and Alt
+    const auto* key = std::get_if<settings::KeyboardButton>(&button);
+    return key && key->key_code >= first && key->key_code <= last;
+}
+
+}
 
 Result<Button> ButtonCapture::start_button_capture(Limit limit) {
     log_info("Starting button capture mode...");
@@ -27,14 +36,25 @@ void ButtonCapture::cancel() {
 }
 
 bool ButtonCapture::take(const Button& pressed) {
-    const auto waiting = std::exchange(*waiting_.lock(), std::nullopt);
-    return waiting && waiting->send(pressed);
+    const auto waiting = waiting_.lock();
+    if (!*waiting) return false;
+    if (is_modifier(pressed)) {
+        if (!(*waiting)->modifier) (*waiting)->modifier = pressed;
+        return true;
+    }
+    return std::exchange(*waiting, std::nullopt)->to.send(pressed);
+}
+
+void ButtonCapture::let_go(const Button& released) {
+    const auto waiting = waiting_.lock();
+    if (*waiting && (*waiting)->modifier == released)
+        std::exchange(*waiting, std::nullopt)->to.send(released);
 }
 
 Result<Button> ButtonCapture::wait_for_press(Limit limit, std::string_view timed_out,
                                              std::string_view cancelled) {
     auto [sender, presses] = make_channel<Button>();
-    *waiting_.lock() = std::move(sender);
+    *waiting_.lock() = Waiting{std::move(sender), {}};
     input_log.info("Enabling button capture mode...");
     const auto button = presses.receive_for(limit);
     const bool was_cancelled = presses.ended();

@@ -16,13 +16,20 @@ public:
     Result<Button> start_action_capture(std::string_view action, Limit limit = std::chrono::seconds(10));
     void cancel();
 
-    // True: it was captured, and must do nothing else.
+    // True: it was captured, and must do nothing else. A Ctrl, Shift or Alt waits for the key that comes with
+    // it: a device with keys of its own sends "Ctrl+Shift+F10" for one press.
     bool take(const Button& pressed);
+    // It was a press of its own: none came with it.
+    void let_go(const Button& released);
 
 private:
     Result<Button> wait_for_press(Limit limit, std::string_view timed_out, std::string_view cancelled);
 
-    Guarded<std::optional<Sender<Button>>> waiting_;
+    struct Waiting {
+        Sender<Button> to;
+        std::optional<Button> modifier;
+    };
+    Guarded<std::optional<Waiting>> waiting_;
 };
 
 }

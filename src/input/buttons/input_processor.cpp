@@ -100,6 +100,7 @@ std::vector<Fired> InputProcessor::handle(const Message& message) {
     count(*event, bindings);
     // A release passes a capture by: it may end what was held before.
     if (event->pressed && capture.take(event->button)) return {};
+    if (!event->pressed) capture.let_go(event->button);
     return held_.lock()->on(*event, bindings);
 }
 

@@ -61,6 +61,17 @@ TEST_F(Processor, a_captured_press_fires_nothing_and_a_release_during_the_captur
                                                 ActionChanged{Action::toggle_coaching, true}}));
 }
 
+TEST_F(Processor, a_key_that_comes_with_others_is_captured_and_ctrl_alone_too) {
+    const Button ctrl = KeyboardButton{0xA2, "ControlLeft"}, shift = KeyboardButton{0xA0, "ShiftLeft"};
+    auto captured = capture();
+    for (const Button& down : {ctrl, shift, f10}) processor.send({down, true});
+    for (const Button& up : {f10, shift, ctrl}) processor.send({up, false});
+    EXPECT_EQ(captured.get(), f10);
+    captured = capture();
+    tap(ctrl);
+    EXPECT_EQ(captured.get(), ctrl);
+}
+
 TEST_F(Processor, a_capture_that_gets_no_press_says_why_and_lends_no_more) {
     EXPECT_EQ(processor.capture.start_button_capture(1ms).error().text,
               "Button capture timed out after 30 seconds");
