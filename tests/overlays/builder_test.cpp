@@ -1218,6 +1218,19 @@ TEST_F(Feeds, a_lap_that_does_not_begin_at_the_line_is_compared_with_none) {
         run();
         EXPECT_EQ(feed<LiveDeltaData>("delta").has_value(), phase == telemetry::LapPhase::HotLap);
     }
+    frame.delta_to_best_ms = 0;
+    run();
+    EXPECT_TRUE(feed<LiveDeltaData>("delta"))
+        << "the game has no lap of this session, but he has one of another";
+
+    frame.speed = 180;  // 50 m/s, as on the best lap
+    for (const auto& [distance, ms] : {std::pair(4980.F, 1'500), {0.F, 2'000}, {1000.F, 22'000}}) {
+        frame.distance = distance;
+        frame.current_lap_time_ms = ms;
+        run();
+    }
+    EXPECT_NEAR(feed<LiveDeltaData>("delta")->delta_ms, 0, 20)
+        << "its clock began anew before the distance did";
 }
 
 TEST_F(Feeds, a_brake_point_holds_for_who_is_as_fast_as_on_his_best_lap) {

@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace overlays {
 namespace {
@@ -45,13 +46,23 @@ std::string name_of(const Moment& now, const names::CornerDefinition& corner) {
 
 }
 
+// At some tracks a game's clock begins anew up to two seconds before the distance does.
+void LiveDelta::follow_start(const telemetry::TelemetryData& frame, float lap_length) {
+    constexpr float latest_ms = 5000;
+    const float before = std::exchange(distance_, frame.distance);
+    if (!(before > frame.distance + lap_length / 2)) return;
+    const float since_ms = frame.speed > 0 ? frame.distance / frame.speed * 3600 : 0;
+    const float clock_ms = static_cast<float>(frame.current_lap_time_ms) - since_ms;
+    clock_at_start_ms_ = clock_ms < latest_ms ? clock_ms : 0;
+}
+
 std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
     const telemetry::TelemetryData& frame = now.frame;
+    follow_start(frame, lap_length(now));
     if (frame.is_in_pit_lane || frame.is_in_pit) return std::nullopt;
-    // The game measures against a lap of this session, and leaves 0 where there is none.
-    if (const std::int32_t* told = frame.delta_to_best_ms.if_told())
-        return *told != 0 || plausible(frame.opponents.player_best_lap_time_ms) ? std::optional(*told)
-                                                                                : std::nullopt;
+    // Some games measure against a lap of this session alone, and leave 0 where there is none.
+    const std::int32_t* told = frame.delta_to_best_ms.if_told();
+    if (told && (*told != 0 || plausible(frame.opponents.player_best_lap_time_ms))) return *told;
     const auto& best = now.track.references.trace;
     // A race's first lap may count from the green light, long before the line, and one out of the garage from
     // there.
@@ -60,7 +71,7 @@ std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
     if (!best || !best->times() || !is_comparable || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0))
         return std::nullopt;
     const coaching::ReferenceTimes& times = *best->times();
-    const double behind = frame.current_lap_time_ms / 1000.0 - times.at(frame.distance);
+    const double behind = (frame.current_lap_time_ms - clock_at_start_ms_) / 1000 - times.at(frame.distance);
     // At the line, the lap's clock and its distance do not start again in the same frame.
     if (std::fabs(behind) > times.points.back().time_s / 2) return ms_;
     return saturated<std::int32_t>(behind * 1000);

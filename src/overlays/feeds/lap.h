@@ -89,10 +89,13 @@ public:
     [[nodiscard]] std::optional<LiveDeltaData> delta(const Moment& now) const;
 
 private:
+    void follow_start(const telemetry::TelemetryData& frame, float lap_length);
     std::optional<std::int32_t> measure(const Moment& now);
 
     std::optional<std::int32_t> ms_;
     std::vector<float> at_piece_starts_;  // s
+    float distance_ = 0;
+    double clock_at_start_ms_ = 0;  // that of the distance
 };
 
 [[nodiscard]] std::optional<SectorComparisonData> sector_comparison(const Moment& now);
