@@ -109,7 +109,7 @@ constexpr std::array table{
     slow(feed<setup_engineer>("setup_engineer")),
     feed<at_the_wheel<input_trace>>("input_trace", input_trace_update.name),
     feed<at_the_wheel<oversteer_trace>>("oversteer_trace", oversteer_trace_update.name),
-    feed<radar>("proximity_radar", proximity_radar_update.name),
+    feed<at_the_wheel<radar>>("proximity_radar", proximity_radar_update.name),
     // Strategy and session
     slow(feed<tank>("fuel")),
     slow(feed<pit_strategy>("pit_strategy")),

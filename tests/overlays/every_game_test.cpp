@@ -377,13 +377,15 @@ struct OutOfTheCar : Overlays {
 
 TEST_P(OutOfTheCar, nothing_stays_of_it_over_the_garage_but_the_standings_do) {
     const auto has = [&](const std::string& name) { return bench.feed<JsonText>(name).has_value(); };
+    have_a_car_four_metres_to_the_right();
     while (own_car().completed_laps < 1 || own_car().metres < 1000) tick(0.2, false);
     tick(0.02, true);
     for (const char* at_the_wheel : {"speedometer", "input_trace", "gforce_meter"})
         EXPECT_TRUE(has(at_the_wheel)) << at_the_wheel;
+    EXPECT_EQ(has("proximity_radar"), names::game(game.kind).can.cars_around);
 
-    game.moment_at = [this](double at) {
-        simulator::Moment moment = game.drive.at(at);
+    game.moment_at = [on_track = game.moment_at](double at) {
+        simulator::Moment moment = on_track(at);
         simulator::CarState& own = moment.cars[static_cast<std::size_t>(moment.player)];
         own.stage = simulator::Stage::garage;
         own.place = simulator::Place::box;
@@ -391,7 +393,7 @@ TEST_P(OutOfTheCar, nothing_stays_of_it_over_the_garage_but_the_standings_do) {
     };
     for (int i = 0; i < 60; ++i) tick(0.1, true);
     for (const char* at_the_wheel :
-         {"speedometer", "input_trace", "gforce_meter", "wheel_slip", "oversteer_trace"})
+         {"speedometer", "input_trace", "gforce_meter", "wheel_slip", "oversteer_trace", "proximity_radar"})
         EXPECT_FALSE(has(at_the_wheel)) << at_the_wheel;
     EXPECT_TRUE(has("standings"));
     EXPECT_EQ(has("weather"), names::game(game.kind).can.weather);
@@ -422,7 +424,7 @@ INSTANTIATE_TEST_SUITE_P(, SharedCar, testing::Values(Row{"iracing", ""}, Row{"l
 
 INSTANTIATE_TEST_SUITE_P(, OutOfTheCar,
                          testing::Values(Row{"acc", ""}, Row{"iracing", ""}, Row{"lmu", ""},
-                                         Row{"raceroom", ""}, Row{"ams2", ""}),
+                                         Row{"raceroom", ""}, Row{"ams2", ""}, Row{"f1", ""}),
                          testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, InQualifying, testing::ValuesIn(rows), testing::PrintToStringParamName());
 INSTANTIATE_TEST_SUITE_P(, AfterAStop, testing::Values(Row{"iracing", ""}),

@@ -85,6 +85,7 @@ void fill_lap(TelemetryData& frame, const Packets& packets) {
     if (frame.sector_index == 2) frame.last_sector_time = milliseconds(lap, l::second_sector);
     frame.is_valid_lap = lap[l::is_invalid] == 0;
     frame.is_in_pit = is_in_box(lap);
+    frame.setup_menu_visible = lap[l::pit_status] != 0 && lap[l::driver_status] == 0;  // the garage's
     frame.is_in_pit_lane = lap[l::pit_status] != 0;  // the lane's timer does not run in the garage
     frame.penalty_time_seconds = lap[l::penalties];
     frame.penalties_add_up = true;
