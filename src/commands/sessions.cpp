@@ -21,11 +21,12 @@ using database::Store;
 
 struct SessionChoice {
     std::optional<std::vector<std::string>> games;
-    std::optional<bool> include_without_tips;
+    std::optional<bool> include_without_tips, to_practise;
 };
 constexpr auto description(Of<SessionChoice>) {
     return record("SessionChoice", field<&SessionChoice::games>(),
-                  field<&SessionChoice::include_without_tips>("includeWithoutTips"));
+                  field<&SessionChoice::include_without_tips>("includeWithoutTips"),
+                  field<&SessionChoice::to_practise>("toPractise"));
 }
 
 struct OfSessionOrLive {
@@ -61,7 +62,8 @@ void add_sessions(Commands& commands) {
     commands.add<SessionChoice>(
         In::pool, "get_sessions_with_tips", [](const SessionChoice& choice, Store& store) {
             const database::SessionFilter filter{.games = choice.games.value_or(std::vector<std::string>()),
-                                                 .without_tips = choice.include_without_tips.value_or(false)};
+                                                 .without_tips = choice.include_without_tips.value_or(false),
+                                                 .to_practise = choice.to_practise.value_or(false)};
             return store.read.with([&](Database& db) { return database::list_sessions(db, filter); });
         });
     commands.add(In::pool, "get_user_games",

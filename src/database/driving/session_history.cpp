@@ -33,6 +33,14 @@ Result<std::set<std::int64_t>> get_continued_races(Database& db) {
     return races;
 }
 
+Result<std::set<std::int64_t>> get_sessions_to_practise(Database& db) {
+    const auto sessions = TRY(db.rows<std::int64_t>(
+        {"SELECT DISTINCT l.session_id FROM laps l WHERE", is_good_lap, "AND NOT", began_slowly,
+         "AND l.visited_pit_lane = 0",
+         "AND EXISTS (SELECT 1 FROM samples.telemetry_samples t WHERE t.lap_id = l.lap_id)"}));
+    return std::set(sessions.begin(), sessions.end());
+}
+
 }
 
 Result<SessionStats> get_session_stats(Database& db, std::int64_t session_id) {
@@ -110,6 +118,10 @@ Result<std::vector<SessionInfo>> list_sessions(Database& db, const SessionFilter
          tip_is_shown, ")) AND (?2 = '[]' OR s.game", in_list_2,
          ") GROUP BY s.session_id ORDER BY s.started_at DESC"},
         filter.without_tips, to_json(games)));
+    if (filter.to_practise) {
+        const auto some = TRY(get_sessions_to_practise(db));
+        std::erase_if(sessions, [&](const SessionInfo& each) { return !some.contains(each.session_id); });
+    }
     const auto wet = TRY(get_wet_sessions(db)), continued = TRY(get_continued_races(db));
     for (SessionInfo& session : sessions) {
         const double variance =

@@ -65,6 +65,7 @@ Result<std::vector<SessionInfo>> get_sessions_for_track(Database& db, const Trac
 struct SessionFilter {
     std::vector<std::string> games;  // none: of all
     bool without_tips = false;       // also sessions in which the coach said nothing
+    bool to_practise = false;        // only those that still have the telemetry of a clean lap
 };
 // Newest first. These figures count more laps than those above: also the ones that began slowly or touched
 // the pit lane, unless they were excluded.

@@ -76,6 +76,18 @@ TEST_F(SessionHistory, the_list_knows_a_race_that_went_on_without_the_program) {
                             Field(&SessionInfo::is_continued, false)));
 }
 
+TEST_F(SessionHistory, only_a_clean_lap_with_telemetry_can_be_practised) {
+    const std::int64_t cleaned_up = start({}), best_lap_kept = start({}), dirty = start({});
+    drive({.session = cleaned_up});
+    for (const int samples : {0, 2, 0}) drive({.session = best_lap_kept, .samples = samples});
+    drive({.session = dirty});
+    drive({.session = dirty, .valid = false, .samples = 2});
+    drive({.session = dirty, .pits = true, .samples = 2});
+    drive({.session = dirty, .start_speed = 20, .samples = 2});
+    start({});
+    EXPECT_THAT(listed({.without_tips = true, .to_practise = true}), ElementsAre(best_lap_kept));
+}
+
 TEST_F(SessionHistory, the_list_counts_slow_starts_and_pit_laps_too) {
     start({.game = "lmu", .type = 10});
     drive({.time = 95});
