@@ -103,6 +103,8 @@ SafetyCar::Line SafetyCar::about_change(const Tick& tick, Period before) {
         tick.radio_calls.add(strategy_call(tick.texts.translate(key)));
     };
     if (period_ == Period::none) {
+        // The leader is home, and those behind him come in as they are.
+        if (tick.frame.session.session_phase == telemetry::session_phase::over) return std::nullopt;
         if (tick.in_pits) return line("green_flag_in_pits", Priority::critical);
         const std::int32_t laps = tick.frame.lap_number - first_lap_;
         if (laps < 1) return line("green_flag", Priority::critical);

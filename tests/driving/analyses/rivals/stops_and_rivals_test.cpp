@@ -245,6 +245,14 @@ TEST_F(BehindSafetyCar, who_is_on_his_way_into_the_pits_is_not_called_back) {
     EXPECT_EQ(drive(full, 1), Keys{"safetycar.prepare_restart"}) << "he has stayed out";
 }
 
+TEST_F(BehindSafetyCar, a_race_that_ends_behind_it_has_no_green_flag) {
+    drive(telemetry::safety_car::full);
+    frame.lap_number += 3;
+    frame.session.session_phase = telemetry::session_phase::over;
+    EXPECT_EQ(drive(telemetry::safety_car::none), Keys{});
+    EXPECT_EQ(radio_calls.next(), nullptr);
+}
+
 TEST_F(BehindSafetyCar, nobody_is_told_to_push_in_his_box) {
     tick.in_pits = true;
     EXPECT_EQ(drive(telemetry::safety_car::full), Keys{});
