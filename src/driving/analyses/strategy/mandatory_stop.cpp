@@ -64,12 +64,15 @@ std::optional<LapWindow> window_by_laps(const telemetry::SessionContext& session
     return LapWindow{0, *session.total_race_laps, true};
 }
 
+// Each stop that he owes takes a lap of its own.
+int chances_with(int laps, int stops) { return std::max(laps - std::max(stops - 1, 0), 1); }
+
 // Who is on his way in when it closes is too late.
-std::optional<MandatoryStop> stop_by_laps(const LapWindow& window, float pace, float laps_driven) {
+std::optional<MandatoryStop> stop_by_laps(const LapWindow& window, float pace, float laps_driven, int stops) {
     const auto [start, end, is_whole_race] = window;
     const auto done = static_cast<std::int32_t>(laps_driven);
-    const std::int32_t chances = end - 1 - done;
-    if (done < start || chances < 1) return std::nullopt;
+    if (done < start || end - 1 - done < 1) return std::nullopt;
+    const std::int32_t chances = chances_with(end - 1 - done, stops);
     const auto seconds = [&](float laps) { return laps * pace; };
     return MandatoryStop{stage_of(chances, is_whole_race, static_cast<float>(end - start)), chances,
                          seconds(static_cast<float>(start)), seconds(static_cast<float>(end)),
@@ -85,12 +88,12 @@ float until_lap_ends(const telemetry::TelemetryData& frame, float pace) {
 }
 
 std::optional<MandatoryStop> stop_by_clock(const Window& window, float now,
-                                           const telemetry::TelemetryData& frame, float pace) {
+                                           const telemetry::TelemetryData& frame, float pace, int stops) {
     if (now < window.start) return std::nullopt;
     const float to_pits = until_lap_ends(frame, pace);
     const float spare = window.end - now - to_pits;
     if (!(spare > 0)) return std::nullopt;  // too late
-    const int chances = static_cast<int>(std::min(spare / pace, 1000.0F)) + 1;
+    const int chances = chances_with(static_cast<int>(std::min(spare / pace, 1000.0F)) + 1, stops);
     const float laps = (window.end - window.start) / pace;
     return MandatoryStop{stage_of(chances, window.is_whole_race, laps), chances, window.start, window.end,
                          now};
@@ -98,9 +101,11 @@ std::optional<MandatoryStop> stop_by_clock(const Window& window, float now,
 
 std::optional<MandatoryStop> stop_in_window(const telemetry::TelemetryData& frame, float pace,
                                             std::optional<float> now, float laps_driven) {
-    if (const auto window = window_by_laps(frame.session)) return stop_by_laps(*window, pace, laps_driven);
+    const int stops = frame.session.missing_mandatory_pits_count().value_or(1);
+    if (const auto window = window_by_laps(frame.session))
+        return stop_by_laps(*window, pace, laps_driven, stops);
     const auto window = window_of(frame.session, now);
-    return window ? stop_by_clock(*window, now.value_or(0), frame, pace) : std::nullopt;
+    return window ? stop_by_clock(*window, now.value_or(0), frame, pace, stops) : std::nullopt;
 }
 
 }
@@ -129,7 +134,7 @@ std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
     const auto stop = has_window ? stop_in_window(frame, *pace, now, tick.laps_driven) : std::nullopt;
     if (!stint || (has_window && !stop)) return stop;  // that one is still to open, and comes first
     const float begin = now.value_or(0);
-    auto at_stints_end = stop_by_clock({begin, begin + *stint, true}, begin, frame, *pace);
+    auto at_stints_end = stop_by_clock({begin, begin + *stint, true}, begin, frame, *pace, 1);
     if (at_stints_end) at_stints_end->ends_stint = true;
     return stop && at_stints_end && stop->chances <= at_stints_end->chances ? stop : at_stints_end;
 }

@@ -105,6 +105,8 @@ void PitWindow::observe(const Tick& tick) {
     if (frame.is_in_pit || frame.is_in_pit_lane || was_refuelled)  // a drive-through has no stop
         tick.radio_calls.forget("pitcall");
     if (fuel) last_fuel_ = *fuel;
+    const auto owed = frame.session.missing_mandatory_pits_count(), before = std::exchange(owed_, owed);
+    if (owed > 0 && owed < before) told_stage_ = MandatoryStop::Stage::none;  // there is another one to come
 }
 
 void PitWindow::lap_done(const Tick& tick) {

@@ -48,7 +48,8 @@ private:
     Stint stint_;
     MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;
     std::int32_t told_stage_lap_ = 0;
-    std::int32_t called_in_on_ = 0;  // lap
+    std::optional<std::int32_t> owed_;  // mandatory stops
+    std::int32_t called_in_on_ = 0;     // lap
     Cooldown pause_;
     Cooldown first_reckoned_{60};  // what a lap takes
     Cooldown needed_no_stop_{30};  // until he could not save the fuel any more

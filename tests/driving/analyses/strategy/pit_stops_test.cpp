@@ -99,6 +99,20 @@ TEST_F(PitCalls, a_stop_on_whatever_lap_is_told_in_time_to_plan_it) {
     EXPECT_EQ(at_lap(25, 40), Keys{"pitwin.mandatory_closing"});
 }
 
+// Each takes a lap of its own.
+TEST_F(PitCalls, who_owes_two_stops_begins_a_lap_earlier) {
+    frame.session.missing_mandatory_pits = 2;
+    frame.session.total_race_laps = 30;
+    EXPECT_EQ(at_lap(10, 40), Keys{"pitwin.mandatory_open"});
+    EXPECT_EQ(text(), "The window for your mandatory stop is open for 19 more laps.");
+    EXPECT_EQ(at_lap(28, 40), Keys{"pitwin.mandatory_last_lap"});
+    EXPECT_EQ(at_lap(29, 40), Keys{}) << "too late for one of them";
+    frame.session.missing_mandatory_pits = 1;
+    EXPECT_EQ(at_lap(29, 40), Keys{"pitwin.mandatory_last_lap"});
+    frame.session.missing_mandatory_pits = 0;
+    EXPECT_EQ(at_lap(30, 40), Keys{});
+}
+
 TEST_F(PitCalls, the_fuel_may_end_before_the_window_of_the_rules) {
     frame.session.missing_mandatory_pits = 1;
     frame.session.pit_window_start_lap = 9;
