@@ -22,15 +22,20 @@ constexpr auto description(Of<LatestTips>) {
 
 struct LatestSessions {
     std::int64_t limit = 0;
+    std::optional<bool> join_turns;
 };
 constexpr auto description(Of<LatestSessions>) {
-    return record("LatestSessions", field<&LatestSessions::limit>());
+    return record("LatestSessions", field<&LatestSessions::limit>(),
+                  field<&LatestSessions::join_turns>("joinTurns"));
 }
 
 struct OfCar {
     std::string car;
+    std::optional<bool> join_turns;
 };
-constexpr auto description(Of<OfCar>) { return record("OfCar", field<&OfCar::car>()); }
+constexpr auto description(Of<OfCar>) {
+    return record("OfCar", field<&OfCar::car>(), field<&OfCar::join_turns>("joinTurns"));
+}
 
 }
 
@@ -63,13 +68,15 @@ void add_tips(Commands& commands) {
         });
     add_query<LatestSessions>(commands, "get_coaching_tip_trends_aggregate",
                               [](Database& db, const LatestSessions& asked) {
-                                  return database::get_coaching_tip_trends_aggregate(db, asked.limit, level);
+                                  return database::get_coaching_tip_trends_aggregate(
+                                      db, asked.limit, level, asked.join_turns.value_or(false));
                               });
-    add_query<OfCar>(
-        commands, "get_coaching_tip_trends_aggregate_for_car", [](Database& db, const OfCar& asked) {
-            constexpr std::int64_t sessions = 30;
-            return database::get_coaching_tip_trends_aggregate_for_car(db, {asked.car}, sessions, level);
-        });
+    add_query<OfCar>(commands, "get_coaching_tip_trends_aggregate_for_car",
+                     [](Database& db, const OfCar& asked) {
+                         constexpr std::int64_t sessions = 30;
+                         return database::get_coaching_tip_trends_aggregate_for_car(
+                             db, {asked.car}, sessions, level, asked.join_turns.value_or(false));
+                     });
 }
 
 }

@@ -49,8 +49,17 @@ TrendDirection direction_of(const Sessions& sessions) {
     return change < -noticeable ? TrendDirection::improving : TrendDirection::stable;
 }
 
-Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& sessions,
-                                               LevelOfCategory level) {
+std::string without_turn(std::string category) {
+    constexpr std::string_view turn = ":Turn ";
+    const auto at = category.rfind(turn);
+    if (at != std::string::npos
+        && category.find_first_not_of("0123456789", at + turn.size()) == std::string::npos)
+        category.erase(at);
+    return category;
+}
+
+Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& sessions, LevelOfCategory level,
+                                               bool join_turns = false) {
     std::map<std::pair<std::string, MaybeText>, Sessions> topics;
     for (std::size_t i = 0; i < sessions.size(); ++i) {
         // A line that was refused only because the coach talked too much was still called for
@@ -62,8 +71,9 @@ Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& ses
             GROUP BY category, reason)sql",
                                                                              sessions[i].session_id)));
         for (const auto& [category, reason, tips, played] : groups) {
-            Sessions& counts =
-                topics.try_emplace({category, loop_cause(category, reason)}, sessions).first->second;
+            const std::pair topic(join_turns ? without_turn(category) : category,
+                                  loop_cause(category, reason));
+            Sessions& counts = topics.try_emplace(topic, sessions).first->second;
             counts[i].total_tips += tips;
             counts[i].played_tips += played;
         }
@@ -98,21 +108,22 @@ Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const T
 }
 
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate(Database& db, std::int64_t limit,
-                                                                     LevelOfCategory level) {
+                                                                     LevelOfCategory level, bool join_turns) {
     const auto sessions = TRY(db.rows<SessionTipCount>({select_sessions, newest_first}, at_most(limit)));
-    return trends_over(db, sessions, level);
+    return trends_over(db, sessions, level, join_turns);
 }
 
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate_for_car(Database& db, const CarName& car,
                                                                              std::int64_t limit,
-                                                                             LevelOfCategory level) {
+                                                                             LevelOfCategory level,
+                                                                             bool join_turns) {
     std::string letters = lower_ascii(car.display_name());  // as SQLite's LOWER
     std::erase_if(letters, [](char c) { return c == '_' || c == ' ' || c == '-'; });
     const auto sessions = TRY(db.rows<SessionTipCount>(
         {select_sessions, "WHERE LOWER(REPLACE(REPLACE(REPLACE(car_name, '_', ''), ' ', ''), '-', '')) = ?2",
          "OR car_name", in_list_3, newest_first},
         at_most(limit), letters, TRY(names_of_car(db, car.text))));
-    return trends_over(db, sessions, level);
+    return trends_over(db, sessions, level, join_turns);
 }
 
 }

@@ -45,12 +45,15 @@ Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const T
                                                            std::optional<std::string_view> game,
                                                            LevelOfCategory level,
                                                            std::optional<std::string_view> layout = {});
-// Of all tracks and cars.
+// Of all tracks and cars. Each track has another "Turn 8": with `join_turns`, corners that have only a number
+// are one topic, "loop_action:L1" in place of "loop_action:L1:Turn 8".
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate(Database& db, std::int64_t limit,
-                                                                     LevelOfCategory level);
+                                                                     LevelOfCategory level,
+                                                                     bool join_turns = false);
 // Of all tracks. Capitals, blanks, hyphens and underscores in the car's name do not matter.
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate_for_car(Database& db, const CarName& car,
                                                                              std::int64_t limit,
-                                                                             LevelOfCategory level);
+                                                                             LevelOfCategory level,
+                                                                             bool join_turns = false);
 
 }

@@ -108,6 +108,23 @@ TEST_F(Remembered, what_was_said_of_a_car_stays_with_it_under_another_entry) {
     EXPECT_EQ(get_track_car_profile(db, spa, {entries[1]}, {})->total_tips, 2);
 }
 
+TEST_F(Remembered, a_fifth_corner_is_another_one_on_each_track) {
+    for (const std::string track : {"monza", "spa"}) {
+        const std::int64_t session = start({.track = track});
+        for (const char* corner : {"Turn 5", "Turn 16", "Pouhon"})
+            say({.session_id = session,
+                 .category = fmt::format("loop_action:L1:{}", corner),
+                 .evidence = "a cause=loop.action.brake_later b"});
+    }
+    const auto of_car = get_coaching_tip_trends_aggregate_for_car(db, porsche, 30, level, true).value();
+    for (const auto& trends : {get_coaching_tip_trends_aggregate(db, 30, level, true).value(), of_car}) {
+        ASSERT_EQ(trends.size(), 2);
+        EXPECT_EQ(std::tuple(trends[0].category, trends[0].total_tips), std::tuple("loop_action:L1", 4));
+        EXPECT_EQ(trends[1].category, "loop_action:L1:Pouhon");
+    }
+    EXPECT_EQ(get_coaching_tip_trends(db, spa, porsche, 30, "acc", level)->size(), 3);
+}
+
 TEST_F(Remembered, a_goal_knows_where_the_driver_started) {
     ASSERT_TRUE(set_user_goal(db, {"Nürburgring"}, porsche, 107.5));
     EXPECT_EQ(get_user_goals(db, {}, {})->at(0).start_pb, 0);

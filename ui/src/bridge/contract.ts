@@ -54,8 +54,8 @@ export interface Commands {
   get_coaching_languages(): [string, string][];
   get_coaching_tip_stats(given: { sessionId: number }): CoachingTipStats;
   get_coaching_tip_trends(given: { trackName: string; carName: string; limit: number; game?: string | null; layout?: string | null }): CategoryTrend[];
-  get_coaching_tip_trends_aggregate(given: { limit: number }): CategoryTrend[];
-  get_coaching_tip_trends_aggregate_for_car(given: { car: string }): CategoryTrend[];
+  get_coaching_tip_trends_aggregate(given: { limit: number; joinTurns?: boolean | null }): CategoryTrend[];
+  get_coaching_tip_trends_aggregate_for_car(given: { car: string; joinTurns?: boolean | null }): CategoryTrend[];
   get_coaching_tips_for_track_car(given: { trackName: string; carName: string; game?: string | null }): CoachingTipRow[];
   get_combo_pb(given: { trackName: string; carName: string; wet?: boolean | null; game?: string | null }): PersonalBest | null;
   get_commentary_status(): BoothStatus;
