@@ -95,7 +95,7 @@ export const review: Recording = {
     optimal_lap_time: 137.41, best_sector_1: sector(40.11), best_sector_2: sector(61.6), best_sector_3: sector(35.7),
     pb_sector_1: 40.2, pb_sector_2: 61.9, pb_sector_3: 35.802,
   } as never,
-  get_user_goals: [{ target_lap_time: 137, set_at: 1771600000 } as never],
+  get_user_goals: [{ target_lap_time: 137, set_at: 1771600000, start_pb: 139.6 } as never],
   get_coaching_tip_trends: [trend("brake_analysis", "Improving", [2, 3, 5, 6, 9, 8]), trend("level2_coasting", "Worsening", [6, 4, 4, 2, 0, 1])],
   get_top_problem_corners: [{ corner_id: "Pouhon", tip_count: 9, top_category: null }],
   get_corner_speed_summary: corners.map(([, , speed], n) => ({ corner_number: n + 1, avg_apex_speed: speed - n, best_apex_speed: speed + 2 }) as never),

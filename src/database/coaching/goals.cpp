@@ -36,13 +36,16 @@ Result<Spellings> spellings_of_sessions(Database& db) {
     return spellings;
 }
 
-Result<double> best_lap_until(Database& db, std::span<const Names> spellings, std::int64_t time) {
+Result<double> best_lap_until(Database& db, std::span<const Names> spellings, std::int64_t time,
+                              std::optional<std::string_view> layout, std::optional<std::string_view> game) {
     double best = 0;
     for (const auto& [track, car] : spellings) {
         const auto found = TRY(db.row<std::optional<double>>(
             {"SELECT MIN(l.lap_time) FROM sessions s JOIN laps l USING (session_id)",
-             "WHERE s.track_name = ?1 AND s.car_name = ?2 AND l.completed_at <= ?3 AND", is_good_lap},
-            track, car, time));
+             "WHERE s.track_name = ?1 AND s.car_name = ?2 AND l.completed_at <= ?3",
+             "AND (?4 IS NULL OR IFNULL(l.track_layout, '') = ?4) AND IFNULL(s.game = ?5, 1) AND",
+             is_good_lap},
+            track, car, time, layout, game));
         if (found && (best == 0 || *found < best)) best = *found;
     }
     return best;
@@ -82,7 +85,8 @@ Result<std::vector<UserGoalRow>> get_user_goals(Database& db, const std::optiona
     if (goals.empty()) return goals;
     auto spellings = TRY(spellings_of_sessions(db));
     for (UserGoalRow& goal : goals)
-        goal.start_pb = TRY(best_lap_until(db, spellings[{goal.track_name, goal.car_name}], goal.set_at));
+        goal.start_pb =
+            TRY(best_lap_until(db, spellings[{goal.track_name, goal.car_name}], goal.set_at, layout, game));
     return goals;
 }
 

@@ -139,6 +139,14 @@ TEST_F(Remembered, a_goal_knows_where_the_driver_started) {
     ASSERT_EQ(goals.size(), 1);
     EXPECT_EQ(goals[0].start_pb, 101);
     EXPECT_EQ(goals[0].current_pb, 99);
+
+    const auto started_at = [&](const char* layout, const char* game) {
+        return get_user_goals(db, spa, porsche, layout, game)->at(0).start_pb;
+    };
+    EXPECT_EQ(started_at("", "acc"), 101);
+    EXPECT_EQ(started_at("", "lmu"), 0) << "driven in another game";
+    ASSERT_TRUE(set_user_goal(db, spa, porsche, 58, "National"));
+    EXPECT_EQ(started_at("National", "acc"), 0) << "driven on another layout";
 }
 
 TEST_F(Remembered, each_layout_has_a_goal_of_its_own) {

@@ -32,3 +32,16 @@ test("a goal that is being typed outlasts the laps that are driven meanwhile", a
   await rerender({ ...given, goal: { ...goal } } as never);
   expect(field.value).toBe("2:2");
 });
+
+test.each([
+  ["between two runs of his first evening", [149], 150, "50%"],
+  ["the same with another entry of the car than before", [149.5, 149], 150, "33.3"],
+  ["before his first lap", [149], 0, "0%"],
+])("a goal is measured from when it was set: %s", async (_, bests, start_pb, width) => {
+  play(everything);
+  await settings.start();
+  const goal = { target_lap_time: 148, set_at: 100, start_pb };
+  const sessions = bests.map((best_lap_time, started_at) => ({ started_at, best_lap_time }));
+  const { container } = render(Goal, { combo: {}, sessions, best: 149, goal, changed: () => {} } as never);
+  expect(container.querySelector("i")!.style.width).toContain(width);
+});
