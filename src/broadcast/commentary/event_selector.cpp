@@ -9,6 +9,7 @@
 #include "driving/standings/rival_name.h"
 #include "overlays/feeds/session.h"
 #include "telemetry/frame/session_codes.h"
+#include "telemetry/shared/passes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -436,12 +437,17 @@ void EventSelector::overtake(Tick& tick, const Report& report) {
     const auto place = [&](std::int32_t by_game) {
         return static_cast<std::uint16_t>(tick.facts.field.place(by_game));
     };
-    // Who comes back through a slower class has beaten no rival. The lead is everybody's.
     const overlays::Car* by = find_car(tick.facts.field, report.car);
     const overlays::Car* other = passed ? find_passed(tick.facts.field, *passed, report.car) : nullptr;
-    if (by && other && !overlays::are_of_one_class(by->car_class, other->car_class) && place(places->to) > 1)
-        return;
-    tick.add(Overtake{report.driver, std::move(passed), report.car, place(places->from), place(places->to)},
+    // The pass of a slower car is reported seconds later: by now it is clear what has become of him.
+    const bool is_inherited =
+        by && other && by->speed && other->speed && telemetry::is_past_a_wreck(*by->speed, *other->speed);
+    // Who comes back through a slower class has beaten no rival. The lead is everybody's.
+    const bool is_of_another_class =
+        by && other && !overlays::are_of_one_class(by->car_class, other->car_class);
+    if ((is_inherited || is_of_another_class) && place(places->to) > 1) return;
+    tick.add(Overtake{report.driver, std::move(passed), report.car, place(places->from), place(places->to),
+                      is_inherited},
              report.time(), of_the_moment);
 }
 

@@ -21,15 +21,16 @@ Cases(Case...) -> Cases<Case...>;  // clang-tidy needs it
 
 Delivery delivery_of(const Happening& what) {
     const auto excited_if = [](bool excited) { return excited ? Delivery::excited : Delivery::even; };
-    return std::visit(Cases{[](const RaceStart&) { return Delivery::excited; },
-                            [](const RaceFinish&) { return Delivery::excited; },
-                            [](const BatchedOvertakes&) { return Delivery::excited; },
-                            [&](const Overtake& pass) { return excited_if(pass.to < pass.from); },
-                            [&](const Finisher& finisher) { return excited_if(finisher.position < 4); },
-                            [&](const SafetyCar& car) { return excited_if(!car.is_out); },
-                            [](const QualifyingResult&) { return Delivery::excited; },
-                            [](const auto&) { return Delivery::even; }},
-                      what);
+    return std::visit(
+        Cases{[](const RaceStart&) { return Delivery::excited; },
+              [](const RaceFinish&) { return Delivery::excited; },
+              [](const BatchedOvertakes&) { return Delivery::excited; },
+              [&](const Overtake& pass) { return excited_if(pass.to < pass.from && !pass.is_inherited); },
+              [&](const Finisher& finisher) { return excited_if(finisher.position < 4); },
+              [&](const SafetyCar& car) { return excited_if(!car.is_out); },
+              [](const QualifyingResult&) { return Delivery::excited; },
+              [](const auto&) { return Delivery::even; }},
+        what);
 }
 
 Delivery delivery_of(const BoothItem& item) {

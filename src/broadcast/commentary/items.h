@@ -67,6 +67,7 @@ struct Overtake {
     std::string driver;
     std::optional<std::string> passed;
     std::uint16_t car = 0, from = 0, to = 0;
+    bool is_inherited = false;  // the other has spun, crashed or broken down: nobody has beaten him
 };
 struct BatchedOvertakes {
     std::vector<Overtake> overtakes;
@@ -78,6 +79,7 @@ struct Accident {
     std::uint16_t car = 0;
     bool stopped = false;  // seen standing, rather than reported
     std::optional<TrackPosition> place;
+    bool drives_again = false;  // since he stood
 };
 struct FastestLap {
     std::string driver;
@@ -200,6 +202,7 @@ struct TopFiveRundown {  // the language model makes a sentence of it, else the 
     bool leader_is_new = false;                         // then the lead tells it, also with a model
     std::optional<StandingsEntry> stopped_leader = {};  // who has left it to him, in the pits
     bool stop_was_called = false;                       // as he drove in
+    bool is_inherited = false;                          // as in Overtake
 };
 struct EvergreenTopic {
     std::uint8_t number = 0;

@@ -91,7 +91,8 @@ constexpr Reply replies[] = {
     reply<BatchedOvertakes>("batched_overtakes_reply"),
 
     reply<Accident>(
-        "accident_stopped_reply", [](const Accident& accident) { return accident.stopped; }, driver),
+        "accident_stopped_reply",
+        [](const Accident& accident) { return accident.stopped && !accident.drives_again; }, driver),
     reply<Accident>(
         "accident_pair_reply", {"accident_reply_shared", "accident_pair_reply"},
         [](const Accident& accident) { return accident.other.has_value(); }, drivers),

@@ -68,6 +68,7 @@ Phrase one_pool(std::string_view key, NamedValues values = {}) {
 }
 
 std::string_view overtake_key(const Overtake& pass) {
+    if (pass.is_inherited) return "new_leader";
     // Of a gain of several places it is not known whom he passed last.
     const bool passed = pass.passed && pass.from == pass.to + 1;
     if (pass.to == 1 && passed) return "overtake_lead_pass";
@@ -178,7 +179,8 @@ private:
 
     [[nodiscard]] Phrase call(const Overtake& pass) const {
         const auto& own_names = std::get<Overtake>(job_.what);
-        if (job_.session != SessionKind::race || pass.to >= pass.from) return overtake_lines(pass);
+        if (job_.session != SessionKind::race || pass.to >= pass.from || pass.is_inherited)
+            return overtake_lines(pass);
         const auto gap = has_time_for_a_fact() ? gap_after(own_names) : std::nullopt;
         if (pass.to <= front_of_the_field) return big_overtake_lines(pass, gap);
         Phrase phrase = overtake_lines(pass);
@@ -220,7 +222,8 @@ private:
     }
 
     [[nodiscard]] Phrase stopped(const Accident& accident) const {
-        Phrase phrase = one_pool("accident_stopped", {{"driver", accident.driver}});
+        Phrase phrase =
+            one_pool(accident.drives_again ? "accident" : "accident_stopped", {{"driver", accident.driver}});
         const auto place = place_when_driving(std::get<Accident>(job_.what).driver, accident.car);
         if (!place || *place > front_of_the_field) return phrase;
         phrase.second = "accident_position";

@@ -64,6 +64,17 @@ std::optional<ClosingIn> closing_in(const StandingsEntry& car, const FieldLooks&
     return ClosingIn{car, *ahead, *then->car->gap_ms};
 }
 
+// Whoever is beaten in a fight stays near for a while. Who spins, stops or leaves has lost it by himself.
+bool has_lost_touch(const FieldLook& look, std::int32_t car_id) {
+    constexpr std::uint32_t most_in_a_fight_ms = 4'000;
+    std::uint32_t behind_leader_ms = 0;
+    for (const StandingsEntry& car : look.cars) {
+        if (car.race_position > 1) behind_leader_ms += car.gap_ms.value_or(0);
+        if (car.car_id == car_id) return car.stands || behind_leader_ms > most_in_a_fight_ms;
+    }
+    return true;
+}
+
 // Behind its clock a race goes on to the line. Of many minutes the viewers expect what the clock shows.
 float ms_to_flag(const RaceFacts& facts, std::optional<std::int32_t> laps_to_begin) {
     constexpr float many = 600'000;
@@ -241,6 +252,7 @@ std::optional<Discussion> QuietSpells::pick_new_leader(EventTime now, const Fiel
         news.stop_was_called = call != told_.stops.end() && !has_passed(call->second, longest_stop_ms, now);
     }
     if (looks.latest()->is_neutralized && !news.stopped_leader) return {};  // nobody has passed him
+    news.is_inherited = has_lost_touch(*looks.latest(), *told);
     told_.discussion = told_.first_five = now;
     return Discussion{std::move(news), now};
 }
@@ -299,6 +311,7 @@ struct Lines {
             return phrase(rundown.stop_was_called ? "stop_costs_lead" : "pit_entry_lead", "pit_stop_reply",
                           {{"driver", standings_driver_reference(*stopped, naming)},
                            {"next", standings_driver_reference(rundown.cars.front(), naming)}});
+        if (is_reply && rundown.is_inherited) return {};
         return phrase("new_leader", "overtake_lead_reply",
                       {{"driver", standings_driver_reference(rundown.cars.front(), naming)}});
     }

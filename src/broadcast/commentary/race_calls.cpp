@@ -147,6 +147,10 @@ std::optional<BoothItem> RaceCalls::State::next_item(const RaceFacts& facts, Eve
     if (!facts.replay_is_playing) {
         queue.drop_if([&](const Happening& what) { return is_hollow(what, facts.field, stewards); });
         if (auto job = queue.pick(now)) {
+            if (auto* accident = std::get_if<Accident>(&job->what)) {
+                const overlays::Car* car = find_car(facts.field, accident->car);
+                accident->drives_again = accident->stopped && car && !car->stands();
+            }
             quiet_spells.call_made(now);
             quiet_spells.hear(*job, looks);
             return *std::move(job);

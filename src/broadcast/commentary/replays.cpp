@@ -31,7 +31,8 @@ std::optional<Phrase> phrase_for(const Happening& shown, std::string_view of_acc
         return Phrase{.key = of_accident,
                       .pools = {of_accident},
                       .values = {{"drivers", replay_driver_names(*accident)}}};
-    if (const auto* pass = std::get_if<Overtake>(&shown); pass && pass->to < pass->from)
+    if (const auto* pass = std::get_if<Overtake>(&shown);
+        pass && pass->to < pass->from && !pass->is_inherited)
         return Phrase{.key = of_overtake,
                       .pools = {of_overtake},
                       .values = {{"driver", pass->driver},

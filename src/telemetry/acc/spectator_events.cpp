@@ -153,11 +153,14 @@ std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {
             if (auto found = overtake(*car, place.position, cars)) events.push_back(*std::move(found));
         place = {position, position, 0, place.position, now_};
     }
-    const auto is_none = [&](std::int32_t by, std::int32_t passed, bool is_due) {
-        const auto passer = std::ranges::find(cars, by, &Car::car_index),
+    const auto is_none = [&](const BroadcastEvent& pass, std::int32_t passed, bool is_due) {
+        const auto passer = std::ranges::find(cars, pass.car_index, &Car::car_index),
                    other = std::ranges::find(cars, passed, &Car::car_index);
         if (passer == cars.end() || other == cars.end()) return false;
-        return !is_racing(**other) || (is_due && !is_ahead(**passer, **other));
+        return !is_racing(**other)
+               || (is_due
+                   && (!is_ahead(**passer, **other)
+                       || !is_a_pass(pass.places->to, (*passer)->speed, (*other)->speed)));
     };
     std::ranges::move(in_doubt_.settled(now_, is_none), std::back_inserter(events));
     return events;

@@ -139,10 +139,14 @@ RaceEvents::Events RaceEvents::settled_passes(const Cars& cars, double now) {
         else
             events.push_back(std::move(overtake));
     }
-    append(events, in_doubt_.settled(event_time(now), [&](std::int32_t, std::int32_t id, bool) {
-        const auto car = cars.find(id);
-        return car != cars.end() && car->second.in_pits;
-    }));
+    const auto is_none = [&](const BroadcastEvent& pass, std::int32_t id, bool is_due) {
+        const auto passer = cars.find(pass.car_index), passed = cars.find(id);
+        if (passed == cars.end()) return false;
+        return passed->second.in_pits
+               || (is_due && passer != cars.end()
+                   && !is_a_pass(pass.places->to, passer->second.speed, passed->second.speed));
+    };
+    append(events, in_doubt_.settled(event_time(now), is_none));
     return events;
 }
 

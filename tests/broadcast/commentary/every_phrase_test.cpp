@@ -92,6 +92,7 @@ std::vector<Case> every_job() {
         {"leader_on_camera", plain(LeaderOnCamera{"Ann", 0})},
         {"overtake_lead_pass", at(1500, Overtake{"Ann", "Bea", 0, 2, 1}, SessionKind::practice)},
         {"overtake_lead", at(1500, Overtake{"Ann", "Bea", 0, 5, 1}, SessionKind::practice)},
+        {"new_leader", plain(Overtake{"Ann", "Bea", 0, 2, 1, true})},
         {"overtake_pass", plain(Overtake{"Fay", "Eve", 5, 7, 6})},
         {"overtake", plain(Overtake{"Fay", "Eve", 5, 8, 6})},
         {"overtake_loss", plain(Overtake{"Fay", {}, 5, 4, 6})},

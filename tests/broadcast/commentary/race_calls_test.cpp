@@ -133,6 +133,22 @@ TEST_F(Calls, cheer_nobody_who_comes_back_through_a_slower_class) {
     }
 }
 
+TEST_F(Calls, cheer_a_pass_for_the_lead_but_nobody_who_inherits_it) {
+    start_race();
+    for (const bool has_spun : {false, true}) {
+        run_until(now() + 20);
+        said.clear();
+        car(0).speed = has_spun ? 40 : 170;
+        car(1).speed = 180;
+        report_pass(1, 2, 1);
+        race.frame.broadcast_events.back().driver2_name = driver_of(0);
+        run_until(now() + 5);
+        EXPECT_TRUE(is_from(has_spun ? "new_leader" : "overtake_lead_pass", lead_line(0)))
+            << lead_line(0).text;
+        EXPECT_EQ(said.size(), has_spun ? 1 : 2) << "the analyst applauds";
+    }
+}
+
 TEST_F(Calls, join_two_reports_of_one_contact) {
     start_race();
     enter_cars(10);
@@ -898,8 +914,17 @@ TEST_F(Calls, a_new_leader_where_the_game_reports_none) {
     run_until(15);
     EXPECT_TRUE(said.empty());
     set_order({1, 0, 2, 3});
+    car(0).gap_to_front_ms = 1500;
     run_until(29);
     EXPECT_TRUE(is_from("new_leader", lead_line(0))) << lead_line(0).text;
+    EXPECT_EQ(said.size(), 2U) << "the analyst applauds";
+
+    said.clear();
+    set_order({0, 2, 1, 3});
+    car(2).gap_to_front_ms = car(1).gap_to_front_ms = 3000;  // he has spun
+    run_until(49);
+    EXPECT_TRUE(is_from("new_leader", lead_line(0))) << lead_line(0).text;
+    EXPECT_EQ(said.size(), 1U);
 }
 
 TEST_F(Calls, who_leads_when_the_leader_has_stopped) {
@@ -994,6 +1019,22 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     EXPECT_THAT(called(), testing::ElementsAre("21.0 accident", "27.0 accident"));
     EXPECT_TRUE(is_from("accident_stopped", lead_line(1))) << lead_line(1).text;
     EXPECT_TRUE(log.has("[COMMENTARY] stop for car 2 skipped, its accident was just called"));
+}
+
+TEST_F(Calls, nobody_stopped_who_drives_again) {
+    start_race();
+    run_until(20);
+    line_lasts = std::chrono::seconds(4);
+    car(2).speed = 0;
+    run_up_to(24'000);
+    report(Type::PitEntry, 3);  // the booth is busy with it
+    run_until(26);
+    car(2).speed = 120;
+    run_until(60);
+    ASSERT_EQ(count("accident"), 1);
+    const auto call = std::ranges::find(said, "accident", &Line::variant);
+    EXPECT_GT(call->at, 26);
+    EXPECT_TRUE(is_from("accident", *call)) << call->text;
 }
 
 // At zero on the clock the session counts as over, and they drive on to the line.

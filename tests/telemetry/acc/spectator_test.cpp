@@ -198,6 +198,10 @@ TEST_F(AccEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now)
     EXPECT_EQ(pass(2, 3, 0.2F, 99), 0);
     EXPECT_EQ(pass(4, 5, 0.4F, 101), 1);
     EXPECT_EQ(pass(6, 1, 0.6F, 0), 2);
+    show({{8, {8}}, {9, {7}}});
+    for (int frame = 0; frame < 20; ++frame) show({{8, {7}}, {9, {.position = 8, .speed = 150}}});
+    for (int frame = 0; frame < 120; ++frame) show({{8, {7}}, {9, {.position = 8, .speed = 0}}});
+    EXPECT_EQ(std::ranges::count(found(), Type::Overtake, &BroadcastEvent::event_type), 2);
 }
 
 TEST_F(AccEvents, who_drives_past_a_car_that_slows_for_the_pits_has_passed_nobody) {

@@ -128,6 +128,14 @@ TEST_F(LmuEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now)
     EXPECT_EQ(count(Type::Overtake), 1U);
 }
 
+TEST_F(LmuEvents, who_drives_past_a_car_that_spins_has_passed_nobody) {
+    cars[0] = {.place = 5, .speed = 40}, cars[1].place = 4;  // he still slides
+    for (int i = 0; i < 4; ++i) look();
+    cars[0].speed = 0;
+    for (int i = 0; i < 20; ++i) look();
+    EXPECT_EQ(count(Type::Overtake), 0U);
+}
+
 TEST_F(LmuEvents, who_drives_past_a_car_that_slows_for_the_pits_has_passed_nobody) {
     const auto passed_by_second = [&](bool turns_in) {
         cars[0] = {.place = 5, .speed = 40}, cars[1].place = 4;
