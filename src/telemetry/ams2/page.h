@@ -70,8 +70,9 @@ inline constexpr Field<Wheels> suspension_travel{7340}, tyre_pressure{7372};  //
 inline constexpr Field<PerCar<float>> fastest_laps{8944}, last_laps{9200};  // s
 inline constexpr Field<PerCar<std::uint8_t>> laps_are_invalid{9456};
 inline constexpr Field<PerCar<Count>> race_states{9520}, pit_modes{9776};
-inline constexpr Field<PerCar<Vec3>> orientations{10'036};  // rad; the first is the heading
-inline constexpr Field<PerCar<float>> speeds{10'800};       // m/s
+inline constexpr Field<std::int32_t> mandatory_stop_lap{19'248};  // 0 or -1: there is none
+inline constexpr Field<PerCar<Vec3>> orientations{10'036};        // rad; the first is the heading
+inline constexpr Field<PerCar<float>> speeds{10'800};             // m/s
 inline constexpr Rows car_names{11'056, 64, most_cars}, car_classes{15'152, 64, most_cars};
 
 inline constexpr Field<float> brake_bias{19'380}, turbo_boost{19'384};

@@ -16,6 +16,27 @@ namespace {
 using Kind = TelemetryError::Kind;
 using Outcome = tl::expected<void, TelemetryError>;
 
+// The game names the lap in which it has to be made, and not whether it has been.
+class MandatoryStop {
+public:
+    void tell(SessionContext& session, Fields page) {
+        const std::int32_t named = page[page::mandatory_stop_lap];
+        if (!session.is_race() || named <= 0 || named > 1000) return;
+        const Count pit = page[page::pit_mode];
+        if (pit == no_pit) last_lap_ = page.row(page::participants, viewed_car(page))[participant::lap];
+        const bool counts = last_lap_ >= static_cast<Count>(named);
+        if (pit == in_pit && counts) is_made_ = true;
+        if (pit == no_pit && !is_made_ && last_lap_ <= static_cast<Count>(named)) is_made_ = false;
+        if (!is_made_) return;
+        session.missing_mandatory_pits = *is_made_ ? 0 : 1;
+        if (named > 1) session.pit_window_start_lap = named - 1;
+    }
+
+private:
+    std::optional<Count> last_lap_;  // on which he was on the track
+    std::optional<bool> is_made_;    // none: who is first seen on a later lap may have made it
+};
+
 class Reader final : public TelemetryReader {
 public:
     Reader(const ReaderOptions& options, const Clock& clock)
@@ -49,6 +70,7 @@ private:
         DrivingClock clock;
         SectorTimes sectors;
         Standings standings;
+        MandatoryStop mandatory_stop;
         bool tc_is_only_switched_on = false;
         NowAndThen tells_of_version{std::chrono::seconds(60)};
     };
@@ -111,6 +133,7 @@ void Reader::follow_session() {
     if (before != 0) target.info("[AMS2] Session transition {} -> {}, resetting gap data", before, state);
     memory_.standings.reset();
     memory_.sectors = {};
+    memory_.mandatory_stop = {};
 }
 
 // Who looks on has the page of the car in the picture. No field says whose that is, but while the menus are
@@ -145,6 +168,7 @@ tl::expected<TelemetryData, TelemetryError> Reader::read_frame() {
     frame.setup_menu_visible = state == time_running_in_menu;
     memory_.standings.fill(frame, page, now);
     check_traction_control(frame);
+    if (!is_watched) memory_.mandatory_stop.tell(frame.session, page);
     if (!is_watched) memory_.laps.step(frame);
     frame.signs.has_finished = page[page::race_state] == finished;
     if (is_watched) note_that_it_is_watched(frame);

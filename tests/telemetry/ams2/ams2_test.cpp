@@ -306,6 +306,39 @@ TEST(Ams2Reader, takes_no_page_that_the_game_is_writing) {
     EXPECT_TRUE(game.step());
 }
 
+TEST(Ams2Reader, tells_of_a_mandatory_stop_until_it_is_made) {
+    LockStep game("ams2", {.cars = 1, .laps = 7, .stint = 2});
+    ASSERT_TRUE(game.connect());
+    std::vector<std::int32_t> made_on;  // laps, with the stand-in's stops at the end of every second one
+    for (std::optional<std::int32_t> owed = 1; !game.drive.at(game.time).is_over;) {
+        game.go_on(1);
+        put_byte(game, 19'248, 3);
+        const auto frame = game.active->reader->read_frame();
+        if (!frame || !frame->session.missing_mandatory_pits) continue;
+        EXPECT_EQ(frame->session.pit_window_start_lap, 2);
+        const auto before = std::exchange(owed, frame->session.missing_mandatory_pits);
+        if (before != owed) made_on.push_back(frame->lap_number);
+    }
+    ASSERT_EQ(made_on.size(), 1U);
+    EXPECT_GE(made_on[0], 4) << "a stop before that lap does not count";
+    EXPECT_LE(made_on[0], 5);
+}
+
+TEST(Ams2Reader, knows_no_mandatory_stop_where_none_is_named_or_who_may_have_made_it) {
+    for (const auto& [named, from] : {std::pair{0, 30.0}, {0xFF, 30.0}, {1, 600.0}}) {
+        LockStep game("ams2", {.cars = 1, .laps = 7});
+        game.time = from;
+        ASSERT_TRUE(game.connect());
+        game.go_on(1);
+        for (std::size_t i = 0; i < 4; ++i)
+            put_byte(game, 19'248 + i, static_cast<unsigned char>(named == 0xFF || i == 0 ? named : 0));
+        const auto frame = game.active->reader->read_frame();
+        ASSERT_TRUE(frame);
+        EXPECT_TRUE(frame->session.is_race());
+        EXPECT_FALSE(frame->session.missing_mandatory_pits || frame->session.pit_window_start_lap);
+    }
+}
+
 TEST(Ams2Reader, believes_no_traction_control_that_works_on_a_standing_car) {
     for (const bool is_always_set : {false, true}) {
         LockStep game("ams2", {.cars = 1, .laps = 1});

@@ -42,7 +42,8 @@ std::optional<NextStop> decide_stop(const Tick& tick, const FuelStopPlan& plan) 
     const std::int32_t now = tick.frame.lap_number;
     NextStop stop{.tyres = plan.tyres, .called_in_for = plan.called_in_for};
     if (plan.kind == FuelStopPlan::Kind::stop) stop.latest = std::max(plan.stop_lap, now);
-    if (const auto owed = mandatory_stop(tick)) {
+    const auto owed = mandatory_stop(tick);
+    if (owed) {
         follow_rules(stop, *owed, now);
     } else if (const auto window = stop_window_to_come(tick);
                window && stop.called_in_for.empty()
@@ -57,10 +58,9 @@ std::optional<NextStop> decide_stop(const Tick& tick, const FuelStopPlan& plan) 
         const bool is_due = stop.latest == now, is_closed = is_due && has_to_stay_out(tick);
         if (is_closed) ++stop.latest;
         stop.lap = stop.latest;
-        stop.kind = is_closed                          ? lane_closed
-                    : !is_due                          ? by_lap
-                    : stop.reason == Reason::mandatory ? last_chance
-                                                       : this_lap;
+        const bool is_last_chance =
+            stop.reason == Reason::mandatory && owed->stage == MandatoryStop::Stage::last_lap;
+        stop.kind = is_closed ? lane_closed : !is_due ? by_lap : is_last_chance ? last_chance : this_lap;
         return stop;
     }
     if (has_missed_stop(tick)) return NextStop{missed};

@@ -52,14 +52,24 @@ MandatoryStop::Stage stage_of(int chances, bool is_whole_race, float window_laps
 
 struct LapWindow {
     std::int32_t start, end;  // laps done
-    bool is_whole_race = false;
+    bool is_whole_race = false, is_named_lap = false;
 };
 
-std::optional<LapWindow> window_by_laps(const telemetry::SessionContext& session) {
-    if (has_stop_window(session))
-        return session.pit_window_end_lap
-                   ? std::optional(LapWindow{*session.pit_window_start_lap, *session.pit_window_end_lap})
-                   : std::nullopt;
+// Where the game names no end, only the first lap is sure. Who has let it pass may still have until the flag.
+LapWindow window_from(std::int32_t start, const Tick& tick) {
+    if (static_cast<std::int32_t>(tick.laps_driven) <= start)
+        return {.start = start, .end = start + 2, .is_named_lap = true};
+    const float to_go = std::min(tick.laps_to_go.value_or(1000), 1000.0F);
+    return {start, static_cast<std::int32_t>(std::lround(tick.laps_driven + to_go))};
+}
+
+std::optional<LapWindow> window_by_laps(const Tick& tick) {
+    const telemetry::SessionContext& session = tick.frame.session;
+    if (has_stop_window(session)) {
+        const auto start = session.pit_window_start_lap, end = session.pit_window_end_lap;
+        if (!start) return std::nullopt;
+        return end ? LapWindow{*start, *end} : window_from(*start, tick);
+    }
     if (!session.missing_mandatory_pits_count() || !(session.total_race_laps > 0)) return std::nullopt;
     return LapWindow{0, *session.total_race_laps, true};
 }
@@ -69,13 +79,14 @@ int chances_with(int laps, int stops) { return std::max(laps - std::max(stops - 
 
 // Who is on his way in when it closes is too late.
 std::optional<MandatoryStop> stop_by_laps(const LapWindow& window, float pace, float laps_driven, int stops) {
-    const auto [start, end, is_whole_race] = window;
+    const auto [start, end, is_whole_race, is_named_lap] = window;
     const auto done = static_cast<std::int32_t>(laps_driven);
     if (done < start || end - 1 - done < 1) return std::nullopt;
     const std::int32_t chances = chances_with(end - 1 - done, stops);
     const auto seconds = [&](float laps) { return laps * pace; };
-    return MandatoryStop{stage_of(chances, is_whole_race, static_cast<float>(end - start)), chances,
-                         seconds(static_cast<float>(start)), seconds(static_cast<float>(end)),
+    const auto stage = is_named_lap ? MandatoryStop::Stage::named_lap
+                                    : stage_of(chances, is_whole_race, static_cast<float>(end - start));
+    return MandatoryStop{stage, chances, seconds(static_cast<float>(start)), seconds(static_cast<float>(end)),
                          seconds(laps_driven)};
 }
 
@@ -99,11 +110,10 @@ std::optional<MandatoryStop> stop_by_clock(const Window& window, float now,
                          now};
 }
 
-std::optional<MandatoryStop> stop_in_window(const telemetry::TelemetryData& frame, float pace,
-                                            std::optional<float> now, float laps_driven) {
+std::optional<MandatoryStop> stop_in_window(const Tick& tick, float pace, std::optional<float> now) {
+    const telemetry::TelemetryData& frame = tick.frame;
     const int stops = frame.session.missing_mandatory_pits_count().value_or(1);
-    if (const auto window = window_by_laps(frame.session))
-        return stop_by_laps(*window, pace, laps_driven, stops);
+    if (const auto window = window_by_laps(tick)) return stop_by_laps(*window, pace, tick.laps_driven, stops);
     const auto window = window_of(frame.session, now);
     return window ? stop_by_clock(*window, now.value_or(0), frame, pace, stops) : std::nullopt;
 }
@@ -116,7 +126,7 @@ bool has_stop_window(const telemetry::SessionContext& session) {
     };
     return session.is_race()
            && (is_one(session.pit_window_start_seconds, session.pit_window_end_seconds)
-               || is_one(session.pit_window_start_lap, session.pit_window_end_lap));
+               || is_one(session.pit_window_start_lap, session.pit_window_end_lap.value_or(INT32_MAX)));
 }
 
 bool owes_stop(const telemetry::SessionContext& session) {
@@ -131,7 +141,7 @@ std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
     const auto now = telemetry::seconds_since_green(session, tick.green_at_ms);
     const auto stint = until_stint_ends(session);
     const bool has_window = owes_stop_in_window(session);
-    const auto stop = has_window ? stop_in_window(frame, *pace, now, tick.laps_driven) : std::nullopt;
+    const auto stop = has_window ? stop_in_window(tick, *pace, now) : std::nullopt;
     if (!stint || (has_window && !stop)) return stop;  // that one is still to open, and comes first
     const float begin = now.value_or(0);
     auto at_stints_end = stop_by_clock({begin, begin + *stint, true}, begin, frame, *pace, 1);
@@ -142,7 +152,7 @@ std::optional<MandatoryStop> mandatory_stop(const Tick& tick) {
 bool has_missed_stop(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     const bool is_known =
-        session.pit_window_end_lap || telemetry::seconds_since_green(session, tick.green_at_ms);
+        session.pit_window_start_lap || telemetry::seconds_since_green(session, tick.green_at_ms);
     return is_known && tick.pace && session.session_phase == telemetry::session_phase::running
            && has_stop_window(session) && owes_stop_in_window(session) && !mandatory_stop(tick)
            && !stop_window_to_come(tick);
@@ -151,7 +161,7 @@ bool has_missed_stop(const Tick& tick) {
 std::optional<StopWindow> stop_window_to_come(const Tick& tick) {
     const telemetry::SessionContext& session = tick.frame.session;
     if (!owes_stop_in_window(session) || !has_stop_window(session)) return std::nullopt;
-    if (const auto by_laps = window_by_laps(session)) {
+    if (const auto by_laps = window_by_laps(tick)) {
         if (!(static_cast<float>(by_laps->start) > tick.laps_driven)) return std::nullopt;
         return StopWindow{by_laps->start + 1, by_laps->end - 1};
     }

@@ -14,7 +14,8 @@ namespace driving {
 // The stop that the rules ask for, while it is still to come and its window is open. There is one at the end
 // of the longest stint that they allow, too.
 struct MandatoryStop {
-    enum class Stage : std::uint8_t { none, open, closing, last_lap };
+    // On the named lap it counts for sure, and nobody knows whether it does on a later one.
+    enum class Stage : std::uint8_t { none, open, closing, named_lap, last_lap };
 
     Stage stage = Stage::none;
     int chances = 0;           // ways into the pits before the window closes

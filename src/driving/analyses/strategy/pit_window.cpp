@@ -170,7 +170,7 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
                                        bool ends_by_fuel) {
     using Stage = MandatoryStop::Stage;
     if (!stop || stop->stage <= told_stage_) return std::nullopt;
-    const bool is_last = stop->stage == Stage::last_lap, is_open = stop->stage == Stage::open;
+    const bool is_last = stop->stage >= Stage::named_lap, is_open = stop->stage == Stage::open;
     const bool comes_in_now = is_called_in(tick) || Risk::calls_in_for_repairs(tick);
     if (!is_last && (!pause_.is_due(tick.now) || tick.end_is_guessed || comes_in_now)) return std::nullopt;
     const bool was_open = std::exchange(told_stage_, stop->stage) == Stage::open;
@@ -183,6 +183,8 @@ PitWindow::Line PitWindow::about_rules(const Tick& tick, const std::optional<Man
         : is_open ? "Open"
                   : "Closing",
         stop->ends_stint ? " of the stint" : "", stop->now, stop->start, stop->end, stop->chances);
+    // Whether it would count later, too, he may know.
+    if (stop->stage == Stage::named_lap) return line("pitwin.mandatory_this_lap", Priority::high, 6);
     if (is_last)
         return line(stop->ends_stint ? "pitwin.stint_last_lap" : "pitwin.mandatory_last_lap",
                     Priority::critical, 6);

@@ -1,6 +1,7 @@
 #include "base/log.h"
 #include "driving/analyses/car/tyre_saving.h"
 #include "driving/analyses/strategy/fuel_plan.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_window.h"
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
@@ -97,6 +98,26 @@ TEST_F(PitCalls, a_stop_on_whatever_lap_is_told_in_time_to_plan_it) {
     EXPECT_EQ(text(), "The window for your mandatory stop is open for 20 more laps.");
     EXPECT_EQ(at_lap(24, 40), Keys{});
     EXPECT_EQ(at_lap(25, 40), Keys{"pitwin.mandatory_closing"});
+}
+
+// Nobody knows whether a later lap counts, too.
+TEST_F(PitCalls, a_stop_for_which_only_a_lap_is_named) {
+    for (const bool is_by_time : {false, true}) {
+        analysis = {};
+        frame.session.missing_mandatory_pits = 1;
+        frame.session.pit_window_start_lap = 11;
+        frame.session.total_race_laps = is_by_time ? std::nullopt : std::optional(30);
+        frame.session.time_remaining_ms = 2'000'000;
+        EXPECT_EQ(at_lap(11, 40), Keys{});
+        EXPECT_EQ(stop_window_to_come(tick)->last_lap, 12);
+        EXPECT_EQ(at_lap(12, 40), Keys{"pitwin.mandatory_this_lap"});
+        EXPECT_EQ(radio_calls.next(), nullptr);
+        EXPECT_EQ(at_lap(13, 40), Keys{}) << "he has decided";
+        EXPECT_TRUE(owes_stop(frame.session));
+        EXPECT_EQ(at_lap(28, 40), Keys{});
+        EXPECT_EQ(at_lap(29, 40), Keys{"pitwin.mandatory_last_lap"});
+        radio_calls = {};
+    }
 }
 
 // Each takes a lap of its own.
