@@ -21,10 +21,12 @@ struct TopicStems {
     // For a topic that takes only questions about nothing else: what may stand in them, written as the stems
     // are. The next rows see all others.
     std::vector<std::string> beside;
+    // Of the car, for a balance: "It slides" is told by the same word of the front and of the rear.
+    std::vector<std::string> ends;
 };
 constexpr auto description(Of<TopicStems>) {
     return record("TopicStems", field<&TopicStems::language>(), field<&TopicStems::topic>(),
-                  field<&TopicStems::stems>(), field<&TopicStems::beside>());
+                  field<&TopicStems::stems>(), field<&TopicStems::beside>(), field<&TopicStems::ends>());
 }
 
 std::string in_question(std::string_view stem) { return " " + normalize_stem(stem); }
@@ -35,7 +37,7 @@ const std::vector<TopicStems>& topic_stems() {
         if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
         auto rows = read.value_or(std::vector<TopicStems>{});
         for (TopicStems& row : rows)
-            for (auto* stems : {&row.stems, &row.beside})
+            for (auto* stems : {&row.stems, &row.beside, &row.ends})
                 for (std::string& stem : *stems) stem = in_question(stem) + (stem.ends_with('?') ? " ?" : "");
         return rows;
     }();
@@ -106,6 +108,9 @@ bool asks_for_pressures_to_set(std::string_view question) {
 
 std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
     using enum Topic;
+    // Who speaks English to a Hindi coach is written down in English.
+    constexpr char devanagari_lead = '\xE0';
+    if (language == "hi" && question.find(devanagari_lead) == question.npos) language = "en-us";
     const std::string padded = in_matching_form(question);
     // "The guy behind hit me, any damage?"
     const std::string asked_last = in_matching_form(last_clause(question));
@@ -122,6 +127,7 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     for (const TopicStems& row : topic_stems()) {
         const std::size_t at = first_stem_of(row);
         if (at == padded.npos) continue;
+        if (row.topic == tires_to_fit) return row.topic;
         if (!row.beside.empty()) {
             if (asks_only_for(row, padded)) return row.topic;
             continue;
@@ -150,6 +156,14 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
                                    || found >= focus || row.topic >= focus;
         if (!belongs_to_it) return std::nullopt;
     }
+    const auto names_end_of = [&](Topic balance) {
+        return std::ranges::any_of(topic_stems(), [&](const TopicStems& row) {
+            return row.language == language && row.topic == balance
+                   && std::ranges::any_of(
+                       row.ends, [&](const std::string& end) { return padded.find(end) != padded.npos; });
+        });
+    };
+    if (found == oversteer && names_end_of(understeer) && !names_end_of(oversteer)) found = understeer;
     const bool answers_with_figures =
         found == pressures || found == tires || found == fuel || found == energy;
     const bool is_for_model = found == something_else || found == strategy;

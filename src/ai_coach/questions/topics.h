@@ -12,6 +12,7 @@ enum class Topic : std::uint8_t {
     weather,
     pressures_to_set,  // cold ones
     setup_changes,     // that were made
+    tires_to_fit,      // "Do I need wets?"
     pressures,
     tires,
     fuel,
@@ -33,9 +34,9 @@ enum class Topic : std::uint8_t {
 };
 constexpr auto description(Of<Topic>) {
     return enumeration("Topic", "something_else", "temperatures", "weather", "pressures_to_set",
-                       "setup_changes", "pressures", "tires", "fuel", "energy", "penalty", "damage", "rain",
-                       "leader", "place", "setup", "understeer", "oversteer", "focus", "lost_time", "pace",
-                       "stop", "strategy", "to_go");
+                       "setup_changes", "tires_to_fit", "pressures", "tires", "fuel", "energy", "penalty",
+                       "damage", "rain", "leader", "place", "setup", "understeer", "oversteer", "focus",
+                       "lost_time", "pace", "stop", "strategy", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:
