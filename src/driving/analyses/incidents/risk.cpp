@@ -2,7 +2,9 @@
 
 #include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
+#include "driving/analyses/strategy/pit_advice.h"
 #include "driving/readings/damage.h"
 #include "driving/readings/game_cars.h"
 #include "driving/readings/wheel_readings.h"
@@ -52,6 +54,10 @@ bool repair_pays(float repair_s, const Tick& tick) {
     if (!(tick.laps_to_go > 0.0F)) return true;
     const float lost_per_lap_s = repair_s / 12;  // a guess: no game tells it
     const float way_s = mandatory_stop(tick) ? 0 : tick.references.pit_loss.value_or(50);
+    if (waits_for_stop_window(tick)) {  // he may soon have it done at the stop that he owes
+        const std::int32_t laps = stop_window_to_come(tick)->first_lap - tick.frame.lap_number;
+        if (static_cast<float>(laps) * lost_per_lap_s < way_s) return false;
+    }
     return std::ceil(*tick.laps_to_go) * lost_per_lap_s > repair_s + way_s;
 }
 
@@ -109,21 +115,28 @@ Risk::Line Risk::damage_line(const Tick& tick) {
     if (!cars_of(tick.game).repair_time_is_known || tick.has_finished()) return std::nullopt;
     const float damage = repair_seconds(tick.frame);
     told_damage_ = std::min(told_damage_, damage);  // it has been repaired
-    if (!(damage > told_damage_ + 5) || damage < damaged_from) return std::nullopt;
-    const auto tell = [damage](std::string key, NamedValues values, Priority priority) {
+    const bool is_critical = damage >= critical_repair, pays_now = is_critical && repair_pays(damage, tick);
+    const bool is_news = damage > told_damage_ + 5 || (repairs_later_ && pays_now);
+    if (!is_news || damage < damaged_from) return std::nullopt;
+    // With a stop before him nobody drives home like this.
+    const bool repairs_later = is_critical && !pays_now && needs_service(tick);
+    const auto tell = [damage, repairs_later](std::string key, NamedValues values, Priority priority) {
         CoachingMessage line = risk_line(std::move(key), std::move(values), priority);
         line.trigger = coaching::Trigger::risk_damage;
         // A driver who was not told of the damage still has to be.
-        return Remark(std::move(line), [damage](Risk& self) { self.told_damage_ = damage; });
+        return Remark(std::move(line), [damage, repairs_later](Risk& self) {
+            self.told_damage_ = damage;
+            self.repairs_later_ = repairs_later;
+        });
     };
     const NamedValue repair{"repair", fmt::format("{:.0f}", damage)};
     if (damage < 30)
         return is_near_flag(tick) ? std::nullopt  // nobody comes in for that any more
                                   : Line(tell("risk.damage_moderate", {repair}, Priority::low));
 
-    const bool is_critical = damage >= critical_repair;
     const Priority priority = is_critical ? Priority::high : Priority::medium;
-    if (is_critical ? !repair_pays(damage, tick) : is_near_flag(tick))
+    if (repairs_later) return tell("risk.damage_high_pit", {repair}, priority);
+    if (is_critical ? !pays_now : is_near_flag(tick))
         return tell(is_critical ? "risk.damage_critical_laps" : "risk.damage_high_laps",
                     {{"laps", std::max(whole_laps(*tick.laps_to_go), 1)}}, priority);
     return tell(is_critical ? "risk.damage_critical_pit" : "risk.damage_high_pit", {repair}, priority);

@@ -33,6 +33,7 @@ private:
     Cooldown contact_line_{5}, car_line_{15};
     float told_damage_ = 0;          // seconds of repair
     std::optional<bool> was_valid_;  // the lap
+    bool repairs_later_ = false;     // at the stop that he has before him, as far as he knows
     int lost_laps_ = 0;
 };
 

@@ -59,6 +59,24 @@ TEST_F(RaceRisk, a_hit_and_its_damage) {
     EXPECT_EQ(text(), "Heavy damage, 7 laps to go. Nurse it home.");
 }
 
+TEST_F(RaceRisk, nobody_nurses_home_a_car_that_has_its_stop_before_it) {
+    frame.session.missing_mandatory_pits = 1;
+    frame.session.pit_window_start_lap = 9;
+    frame.session.pit_window_end_lap = 14;
+    tick.laps_driven = 6.5F;
+    frame.car_damage_front = frame.car_damage_rear = frame.car_damage_left = frame.car_damage_right = 60;
+    tick.laps_to_go = 17;
+    EXPECT_EQ(hear(analysis), Keys{"risk.damage_high_pit"});
+    wait(100);
+    EXPECT_EQ(hear(analysis), Keys{});
+    frame.lap_number = 10;
+    tick.laps_driven = 9.5F;
+    tick.laps_to_go = 14;
+    EXPECT_EQ(hear(analysis), Keys{"risk.damage_critical_pit"}) << "the window is open";
+    wait(100);
+    EXPECT_EQ(hear(analysis), Keys{});
+}
+
 TEST_F(RaceRisk, damage_that_was_refused_is_told_when_a_lesser_one_is_taken_late) {
     const auto line_about = [&](float damage) {
         wait(15);
