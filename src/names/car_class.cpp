@@ -15,7 +15,9 @@ struct Signs {
     std::string_view parts;  // any of which a name holds; a blank is the edge of a word
 };
 // The first that fits decides.
-constexpr std::array<Signs, 12> signs{{
+constexpr std::array<Signs, 13> signs{{
+    // Cars for the road and a historic one, whose names hold that of a class
+    {CarClass::unknown, "gt40| gt3 rs | gt3 touring | gt4 rs | gt4 std "},
     {CarClass::lmdh, "lmdh|acura arx"},
     {CarClass::hypercar,
      "hypercar|lmh|499p|9x8|gtp| gr010|963|v series r|m hybrid|a424|isotta fraschini|"
@@ -46,10 +48,15 @@ bool is_formula_year(std::string_view word) {
     return word.size() == 5 && word[0] == 'f' && word.find_first_not_of("0123456789", 1) == word.npos;
 }
 
+bool holds_any(const std::string& name, std::string_view parts) {
+    return std::ranges::any_of(parts | std::views::split('|'), [&](auto part) {
+        return name.find(std::string_view(part.begin(), part.end())) != name.npos;
+    });
+}
+
 CarClass class_of(const std::string& name) {
     for (const auto& [car_class, parts] : signs)
-        for (const auto part : parts | std::views::split('|'))
-            if (name.find(std::string_view(part.begin(), part.end())) != name.npos) return car_class;
+        if (holds_any(name, parts)) return car_class;
     return std::ranges::any_of(words(name), is_formula_year) ? CarClass::formula : CarClass::unknown;
 }
 
@@ -73,6 +80,14 @@ CarClass car_class(GameKind game, std::string_view car, std::string_view class_n
     if (game == GameKind::ACC) return CarClass::gt3;
     if (game == GameKind::LMU) return CarClass::hypercar;
     return game == GameKind::F1 ? CarClass::formula : CarClass::unknown;
+}
+
+bool may_lack_wings(CarClass car_class, std::string_view car) {
+    const std::string name = normalized(car);
+    if (car_class == CarClass::cup) return !holds_any(name, "gt3|gt4|911|challenge|trofeo");
+    if (car_class == CarClass::formula)
+        return holds_any(name, " vee |formula ford|1600| trainer | junior | vintage gen1 ");
+    return car_class == CarClass::unknown;
 }
 
 }

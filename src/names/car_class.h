@@ -27,4 +27,8 @@ enum class CarClass : std::uint8_t {
 // By the class that the game names, else by the car, else by what the game is about.
 [[nodiscard]] CarClass car_class(GameKind game, std::string_view car, std::string_view class_name);
 
+// Cups are driven in anything from a small car for the road to a GT, and the schools of formula racing in
+// cars without wings. Of a car without a class nobody knows.
+[[nodiscard]] bool may_lack_wings(CarClass car_class, std::string_view car);
+
 }

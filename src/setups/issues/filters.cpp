@@ -63,11 +63,11 @@ void drop_downforce_increases_when_drag_limited(IssueList& issues, const SetupMe
     });
 }
 
-// A car without a class may have no wings, unless its garage tells of them or a setup of ours has them.
+// Unless its garage tells of wings, or a setup of ours has them.
 bool may_lack(const rules::Car& car, SetupParameter parameter) {
     const bool is_told = car.limits && !car.limits->guessed[static_cast<std::size_t>(lever(parameter).range)];
-    return !is_told && !car.has_setup && car.car_class == names::CarClass::unknown
-           && (parameter == RearWing || parameter == Splitter);
+    return !is_told && !car.has_setup && (parameter == RearWing || parameter == Splitter)
+           && names::may_lack_wings(car.car_class, car.name);
 }
 
 bool can_adjust(const rules::Car& car, SetupParameter parameter) {

@@ -169,6 +169,13 @@ TEST_F(Rules, a_car_that_may_have_no_wing_is_asked_for_none) {
     d.car.has_setup = false;
     d.car.limits->guessed.reset();
     EXPECT_EQ(in_short(d.pass()), trimmed);
+
+    d.car.limits->guessed.set();
+    d.car.car_class = names::CarClass::cup;
+    d.car.name = "ks_mazda_mx5_cup";
+    EXPECT_THAT(d.pass(), IsEmpty());
+    d.car.name = "Porsche 911 GT3 Cup";
+    EXPECT_EQ(in_short(d.pass()), trimmed);
 }
 
 TEST_F(Rules, a_pressure_is_spoken_of_with_the_third_pass_and_then_not_for_ten_minutes) {
