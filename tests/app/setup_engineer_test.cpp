@@ -141,6 +141,18 @@ TEST_F(SetupEngineer, follows_the_rain_but_not_in_a_race) {
     EXPECT_TRUE(log.has("CVX-2504"));
 }
 
+TEST_F(SetupEngineer, after_a_shower_the_dry_setup_has_to_be_loaded_again) {
+    join();
+    for (const float rain : {3.0F, 0.0F}) {
+        frame.session.rain_intensity = rain;
+        run(90s);
+    }
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 3);
+    EXPECT_EQ(in_garage.file.get()->filename(), practice_file);
+    run(90s);
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 3);
+}
+
 TEST_F(SetupEngineer, a_race_gets_both_weathers_its_fuel_and_fresh_tyres) {
     config->setup_engineer.pit_strategy_enabled = false;
     driving::FuelTracker fuel;

@@ -58,7 +58,7 @@ void remind_to_load_the_setup(StepState& state, const TelemetryData& frame, cons
     const Seat& seat = state.car->seat;
     const PerWheel<float> hot = or_zero(frame.tyre_pressure.if_told());
     if (garage_or_none(seat.game).shows_file != ShowsFile::by_hot_pressures || frame.session.is_race()
-        || state.session.announced_files.empty() || !hot_pressures_below_exported(hot, cold)
+        || state.session.announced_file.empty() || !hot_pressures_below_exported(hot, cold)
         || std::exchange(state.session.pressures.has_reminded, true))
         return;
     state.session.lines.hold({.line = engineers_line("session.setup_ready_pits", coaching::Priority::high,

@@ -70,7 +70,8 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
     // On most games' grids, and at a stop of the race, he can load none.
     const bool is_too_late =
         order.variant.session == SessionKind::race && (!order.live.in_pits || order.lap_number > 1);
-    const bool is_new = session.announced_files.insert(*exported.path).second;
+    // When it is dry again, he needs the one from before the rain once more.
+    const bool is_new = std::exchange(session.announced_file, *exported.path) != *exported.path;
     if (is_new && is_on_grid) {
         session.lines.hold(
             {.line = engineers_line("session.setup_ready_grid", Priority::high, Trigger::setup_ready_on_grid),

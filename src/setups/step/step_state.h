@@ -64,7 +64,7 @@ struct SessionState {
     bool awaits_answer = false;
 
     HeldLines lines = {};
-    std::set<std::filesystem::path> announced_files = {};
+    std::filesystem::path announced_file = {};  // the last one
     AnnouncedTargets announced = {};
     bool told_of_early_analysis = false;
 
