@@ -1,4 +1,5 @@
 #include "ai_coach/answers/setup_facts.h"
+#include "database/setups/history.h"
 #include "driving/laps/lap_result.h"
 #include "platform/read_file.h"
 #include "setups/driven_workshop.h"
@@ -263,6 +264,18 @@ TEST_F(SetupEngineer, a_car_without_a_base_setup_is_named_until_one_gets_its_fil
     frame.car = seat.car;
     join();
     EXPECT_FALSE(*in_garage.has_no_baseline_for.get());
+}
+
+TEST_F(SetupEngineer, who_has_driven_a_car_before_knows_that_it_gets_no_setup) {
+    ASSERT_TRUE(save_setup_history(
+        db,
+        {.car = "known_gt3", .track = seat.track_key, .condition_key = "practice_dry_dry", .total_laps = 5}));
+    for (const auto& [car, times] : {std::pair{"known_gt3", 0}, {"made_up_gt3", 1}}) {
+        frame.car = car;
+        join();
+        EXPECT_EQ(in_garage.has_no_baseline_for.get()->value().car, car);
+        EXPECT_EQ(times_heard("I have no base setup"), times) << car;
+    }
 }
 
 TEST_F(SetupEngineer, nobody_guesses_where_the_ducts_of_an_unknown_car_stand) {

@@ -161,7 +161,8 @@ void take_failure(StepState& state, const ExportOrder& order, int code) {
     }
     if (code == no_baseline) state.parts.in_garage.has_no_baseline_for.set(order.seat);
     const bool is_race = order.variant.session == SessionKind::race;  // no time for what cannot be helped
-    if (code != no_baseline || is_race
+    const bool has_driven_it_before = state.car->prepared && state.car->prepared->has_history;
+    if (code != no_baseline || is_race || has_driven_it_before  // then he knows
         || !state.told_of_no_baseline.emplace(order.seat.car, order.seat.track_key).second)
         return;
     session.lines.hold({.line = engineers_line("setup.no_baseline"), .is_for_box = true});
