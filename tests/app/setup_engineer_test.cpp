@@ -612,9 +612,22 @@ TEST_F(SetupEngineer, says_that_a_change_which_cost_time_is_undone) {
         told.push_back(times_heard("Load the Corvex setup in the pits. The last changes cost you time"));
         load_setup();
         laps(6, seconds);
+        post_slides(exporter, seat, {});  // as every lap does
         if (told.size() == 1) row_of_an_earlier_session(increase(RearWing));
     }
     EXPECT_THAT(told, ElementsAre(0, 0, 1, 1)) << testing::PrintToString(heard);
+}
+
+TEST_F(SetupEngineer, who_drives_on_his_own_setup_hears_of_no_change_that_cost_him_time) {
+    frame.cold_tyre_pressure = simulator::all_wheels(22);
+    for (const double seconds : {100, 101, 100}) {
+        join();
+        laps(6, seconds);
+        post_slides(exporter, seat, {});
+        if (seconds == 100) row_of_an_earlier_session(increase(RearWing));
+    }
+    EXPECT_TRUE(log.has("ran slower at matching fuel")) << "the file goes back all the same";
+    EXPECT_EQ(times_heard("The last changes cost you time"), 0);
 }
 
 TEST_F(SetupEngineer, a_session_without_a_lap_has_changed_nothing) {

@@ -261,7 +261,7 @@ std::optional<std::size_t> CarRecords::laps_on_balance_of(const SetupValues& val
     return are_known ? std::optional(same) : std::nullopt;
 }
 
-std::vector<CarRecords::AppliedChange> CarRecords::changes_behind_a_regression(VariantKey variant) {
+CarRecords::Regressed CarRecords::changes_behind_a_regression(VariantKey variant) {
     const auto regression = find_regression(driven(variant.wet), variant);
     if (!regression) return {};
     const SetupSnapshot &slower = regression->newest->snapshot, &faster = regression->before->snapshot;
@@ -284,7 +284,7 @@ std::vector<CarRecords::AppliedChange> CarRecords::changes_behind_a_regression(V
             "'{}' returns to that sheet and retires the {} row(s) that built it [{}]",
             slower.session_id, seat_.car, seat_.track_key, faster.session_id, variant.text(), rows.size(),
             fmt::join(rows, ", "));
-    return changes;
+    return {std::move(changes), slower.slides.laps > 0};
 }
 
 // Others with the same bars and wing, and with this lever where it was: a symptom from before it moved has

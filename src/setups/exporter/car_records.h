@@ -29,8 +29,12 @@ public:
         std::int64_t issue_id;
         SetupAction action;
     };
-    // Those that built the newest setup of this variant, if it was slower than the one before.
-    [[nodiscard]] std::vector<AppliedChange> changes_behind_a_regression(VariantKey variant);
+    struct Regressed {
+        std::vector<AppliedChange> changes;
+        bool was_seen_on_them = false;  // or the driver may have been on a setup of his own all the time
+    };
+    // What built the newest setup of this variant, if it was slower than the one before.
+    [[nodiscard]] Regressed changes_behind_a_regression(VariantKey variant);
     // Timed laps with these bars and this wing. None: no setup has any.
     [[nodiscard]] std::optional<std::size_t> laps_on_balance_of(const SetupValues& values, bool wet);
 

@@ -70,7 +70,7 @@ struct Exported {
     std::optional<std::filesystem::path> path;
     std::vector<AppliedChange> changes;
     PressureOutcome pressures = PressureOutcome::plain;
-    bool has_gone_back = false;         // without changes that had cost lap time
+    bool has_gone_back = false;         // without changes that had cost the driver time
     bool is_as_good_as_loaded = false;  // what he drives on hardly differs from it
 };
 
