@@ -231,6 +231,21 @@ TEST_F(CornerCoach, names_the_cause_stores_the_loss_and_opens_the_next_visit_wit
     EXPECT_THAT(lines("loop_"), IsEmpty());
 }
 
+TEST_F(CornerCoach, who_restarts_is_not_told_again_what_cost_him_time) {
+    const auto briefings = [&] {
+        begin();
+        const std::size_t count = lines("loop_briefing").size();
+        for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+        leave();
+        return count;
+    };
+    EXPECT_EQ(briefings(), 0U) << "there is no lesson yet";
+    EXPECT_EQ(briefings(), 1U) << log.text();
+    EXPECT_EQ(briefings(), 0U) << "he has just heard it";
+    clock.advance(std::chrono::hours(1));
+    EXPECT_EQ(briefings(), 1U) << log.text();
+}
+
 TEST_F(CornerCoach, a_lesson_survives_a_change_of_livery) {
     begin();
     for (int lap = 0; lap < 3; ++lap) drive(early_lap);

@@ -46,6 +46,16 @@ std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick, bool aloud = 
     return found;
 }
 
+// Each restart is another session, and he has just heard it.
+bool is_briefed(const LoopState& loop) {
+    constexpr std::chrono::minutes still_fresh(15);
+    if (!loop.briefed) return false;
+    const auto& [last, at] = *loop.briefed;
+    database::PracticeKey same = *loop.ledger.session();
+    if (std::exchange(same.session_id, last.session_id) == last.session_id) return true;
+    return same == last && loop.clock.now() - at < still_fresh;
+}
+
 void brief(LoopState& loop, const LoopTick& tick) {
     const Texts& texts = *tick.queue.texts;
     std::string text;
@@ -59,17 +69,18 @@ void brief(LoopState& loop, const LoopTick& tick) {
         told.push_back(counted_as(lesson.advice));
         text += ' ' + strip_corner_prefix(lesson.text, lesson.corner->segment.name);
     }
-    const std::int64_t session = loop.ledger.session()->session_id;
     if (text.empty()) return;
-    loop.run.briefing_is_over = loop.briefed_session == session
-                                || tick.queue.push({.key = "loop.briefing.first",
-                                                    .priority = Priority::low,
-                                                    .category = "loop_briefing",
-                                                    .text = std::move(text),
-                                                    .segment_loop = LoopLine()},
-                                                   tick.now);
-    if (!loop.run.briefing_is_over) return;
-    loop.briefed_session = session;
+    if (!is_briefed(loop)) {
+        if (!tick.queue.push({.key = "loop.briefing.first",
+                              .priority = Priority::low,
+                              .category = "loop_briefing",
+                              .text = std::move(text),
+                              .segment_loop = LoopLine()},
+                             tick.now))
+            return;
+        loop.briefed = {*loop.ledger.session(), loop.clock.now()};
+    }
+    loop.run.briefing_is_over = true;
     for (const Advice& advice : told) loop.run.told[advice].insert(loop.lap_epoch);
 }
 

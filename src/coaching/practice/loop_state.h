@@ -55,7 +55,11 @@ struct LoopState {
     SessionLedger ledger;
     std::vector<CornerRecord> corners;  // in the order of the lap
     LoopRun run;
-    std::optional<std::int64_t> briefed_session;  // in which the driver was told of the last one
+    struct Briefed {
+        database::PracticeKey session;
+        Instant at;
+    };
+    std::optional<Briefed> briefed;  // when the driver was last told of an earlier session
     std::uint64_t lap_epoch = 1;
 
     bool replan = false;
