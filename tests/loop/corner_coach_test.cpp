@@ -141,6 +141,18 @@ struct CornerCoach : testing::Test, CoachedDrive {
         tick();
     }
 
+    // He was slow for `lost_s` of it.
+    void take_back(double seconds, double lost_s = 0) {
+        metres -= (seconds - lost_s) * 50;
+        lap_s -= seconds;
+        frame.timestamp -= seconds;
+        ++frame.signs.times_gone_back;
+        if (metres >= 0) return;
+        metres += length_m;
+        lap_s += 80;
+        --frame.lap_number;
+    }
+
     // Early on the brake until the coach has spoken, and from that lap on as given
     void drive_until_told(const Lap& told) {
         for (int lap = 0; lap < 4; ++lap) {
@@ -611,6 +623,31 @@ TEST_F(CornerCoach, a_shower_interrupts_the_lesson) {
     for (int lap = 0; lap < 4; ++lap) drive(early_lap);
     EXPECT_THAT(lines("loop_action"), Not(IsEmpty())) << log.text();
     EXPECT_THAT(outcomes(), IsEmpty());
+}
+
+TEST_F(CornerCoach, the_lesson_goes_on_after_a_flashback) {
+    begin();
+    for (const double mistake_m : {3000, 3000, 300, 300}) {
+        drive(early_lap, mistake_m);
+        take_back(8);  // also over the line
+        if (metres > mistake_m) drive(early_lap);
+        drive(early_lap);
+    }
+    EXPECT_THAT(lines("loop_action"), SizeIs(testing::Ge(3U))) << log.text();
+    EXPECT_THAT(outcomes(), IsEmpty()) << "it is still open";
+}
+
+TEST_F(CornerCoach, what_a_flashback_took_back_was_no_mistake) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) {
+        drive(early_lap, 1500);
+        take_back(23, 2);
+        drive(best_lap);
+    }
+    EXPECT_THAT(lines("loop_"), IsEmpty()) << log.text();
+    leave();
+    EXPECT_THAT(all<double>("SELECT measured_loss_s FROM coaching_session_cause_losses"),
+                testing::Each(testing::Lt(0.1)));
 }
 
 TEST_F(CornerCoach, another_lap_stands_in_for_a_best_one_with_a_gap) {

@@ -135,6 +135,22 @@ void forget_lap(LoopState& loop) {
     loop.replan = true;
 }
 
+// He drives it once more. What he has heard he still knows.
+void take_pass_back(LoopState& loop, CornerRecord& corner, const CornerRecord& before) {
+    auto times_told = std::move(corner.times_told);
+    corner = before;
+    corner.times_told = std::move(times_told);
+    corner.open_pass.reset();
+    corner.withdraw_heard_lap(loop.lap_epoch);
+    const auto is_about_it = [&](const CoachingMessage& line) {
+        return line.corner_label == corner.segment.name;
+    };
+    LoopLap& lap = loop.run.lap;
+    std::erase_if(lap.results, is_about_it);
+    if (lap.summary && is_about_it(lap.summary->second)) lap.summary.reset();
+    loop.ledger.forget_pass(corner.id());
+}
+
 void release_finished_laps(LoopState& loop, const LoopTick& tick) {
     auto& finished = loop.run.finished_results;
     while (!finished.empty() && std::ranges::none_of(loop.corners, [&](const CornerRecord& corner) {
@@ -334,6 +350,26 @@ void SegmentLoop::begin_anew() {
     loop.lap_epoch += 2;  // no line for the next lap is taken for one of the new run
     loop.delivery_reset = false;
     if (const auto session = loop.ledger.session()) loop.ledger.begin_session(*session);
+}
+
+void SegmentLoop::go_back(const TelemetryPoint& to) {
+    LoopState& loop = *state_;
+    LoopLap& lap = loop.run.lap;
+    const bool is_over_line = lap.crossed_at >= to.time_s;
+    for (std::size_t i = 0; i < lap.corners_before.size(); ++i)
+        if (loop.corners[i].timed_epoch == loop.lap_epoch
+            && (is_over_line || loop.corners[i].segment.end_m > to.distance_m))
+            take_pass_back(loop, loop.corners[i], lap.corners_before[i]);
+    if (is_over_line) {
+        lap = {};
+        for (CornerRecord& corner : loop.corners)  // those behind him were timed before he crossed it
+            if (corner.segment.end_m <= to.distance_m) corner.timed_epoch = loop.lap_epoch;
+    }
+    std::erase_if(lap.trace.points, [&](const auto& point) { return point.time_s >= to.time_s; });
+    lap.untimed = lap.no_feedback;  // the game may count it again
+    if (loop.run.hindered_at >= to.time_s) loop.run.hindered_at.reset();
+    loop.run.last_point = to;
+    loop.replan = true;
 }
 
 void SegmentLoop::weather_changed() {

@@ -29,6 +29,7 @@ class SegmentTimer;
 struct LoopState;
 struct MessageQueue;
 struct Segment;
+struct TelemetryPoint;
 
 struct LoopTick {
     const telemetry::TelemetryData& frame;
@@ -74,6 +75,9 @@ public:
     void close_session();
     // ... and the coach knows nothing of the laps so far.
     void begin_anew();
+
+    // He drives on from an earlier moment: the passes behind it were never driven.
+    void go_back(const TelemetryPoint& to);
 
     // The foci stay open, but say nothing until a pass has shown that they still apply.
     void weather_changed();

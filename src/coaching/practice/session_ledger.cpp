@@ -81,6 +81,13 @@ void SessionLedger::forget_lap() {
     losses_ = losses_before_lap_;
 }
 
+void SessionLedger::forget_pass(std::int16_t corner) {
+    std::erase_if(outcomes_, [&](const auto& row) { return row.segment == corner; });
+    losses_.erase(corner);
+    if (const auto before = losses_before_lap_.find(corner); before != losses_before_lap_.end())
+        losses_.insert(*before);
+}
+
 void SessionLedger::lap_ended(std::span<const CornerRecord> corners) {
     write_outcomes();
     send_losses(corners);

@@ -19,6 +19,7 @@ public:
     // What a lap brings is final when it has ended at the line; before that it may still lead into the pits.
     void begin_lap();
     void forget_lap();
+    void forget_pass(std::int16_t corner);  // the one of this lap
     void lap_ended(std::span<const CornerRecord> corners);
 
     // The corners are other ones now, or the weather has changed.

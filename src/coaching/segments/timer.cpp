@@ -67,6 +67,15 @@ void SegmentTimer::add(const TelemetryPoint& point) {
                    std::ranges::lower_bound(samples_, round_->from_s, {}, &TelemetryPoint::time_s));
 }
 
+void SegmentTimer::go_back(double to_s) {
+    std::erase_if(samples_, [&](const TelemetryPoint& point) { return point.time_s >= to_s; });
+    if (lap_began_s_ >= to_s) lap_began_s_.reset();
+    round_.reset();
+    ended_.reset();
+    pending_.reset();  // its number may come again, for a lap that is not of one piece
+    merge_request_.reset();
+}
+
 void SegmentTimer::lap_ended(std::int32_t lap, double lap_time_s) {
     ended_ = {lap, lap_time_s, samples_.empty() ? 0 : samples_.back().time_s};
 }

@@ -35,6 +35,8 @@ public:
 
     // Every tick, in the order of time
     void add(const TelemetryPoint& point);
+    // He drives on from an earlier moment: what came behind it was never driven.
+    void go_back(double to_s);
     // The game counts a lap a moment before or after its distance begins anew.
     void lap_ended(std::int32_t lap, double lap_time_s);
     // Once for each lap, when both have happened. The log says why when there is none.

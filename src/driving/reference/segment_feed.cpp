@@ -49,6 +49,7 @@ struct SegmentFeed::State {
     State(const coaching::FocusWriter* writer, const Clock& clock) : loop(writer, clock) {}
 
     void begin_anew();
+    void go_back(const telemetry::TelemetryData& to);
     void weather_changed();
     void follow_context(const Tick& tick);
     void follow_layout(const Tick& tick);
@@ -94,6 +95,13 @@ void SegmentFeed::State::begin_anew() {
     reference = {};
 }
 
+void SegmentFeed::State::go_back(const telemetry::TelemetryData& to) {
+    loop.go_back(coaching::telemetry_point_snapshot(to));
+    timer.go_back(to.timestamp);
+    std::erase_if(run.faults,
+                  [&](const coaching::TechniqueFault& fault) { return fault.at.time >= to.timestamp; });
+}
+
 void SegmentFeed::State::weather_changed() {
     loop.weather_changed();
     timer.reset();
@@ -108,8 +116,12 @@ void SegmentFeed::State::follow_context(const Tick& tick) {
         && (tick.frame.timestamp < samples.back().time_s || tick.frame.lap_number < run.lap_number);
     const auto session = tick.rows.session.get();
     const bool is_another_session = session && run.session && session != run.session;
-    if (has_gone_back || is_another_session)
+    const telemetry::DriveEvents& events = tick.frame_tick.events;
+    const bool drives_on = (events.flashback || events.lap_begins_anew) && !events.session_begins;
+    if (is_another_session || (has_gone_back && !drives_on))
         begin_anew();
+    else if (has_gone_back)
+        go_back(tick.frame);
     else if (!samples.empty() && tick.wet != run.wet)
         weather_changed();
     run.wet = tick.wet;

@@ -98,6 +98,7 @@ void SlipperyCorners::observe(const Tick& tick) {
         passes_.clear();
         passed_.clear();
     }
+    if (tick.frame_tick.events.flashback) passes_.clear();  // he brakes for it once more
     follow_passes(tick);
     if (tick.in_pits) warnings_.clear();  // nobody brakes on his way in as he does on a flying lap
     const auto near = std::ranges::find_if(

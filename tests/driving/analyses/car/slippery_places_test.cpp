@@ -168,6 +168,20 @@ TEST_F(Slippery, braking_with_the_wheel_turned) {
     EXPECT_EQ(lap_with({}), Keys{}) << "once is enough";
 }
 
+TEST_F(Slippery, who_takes_a_corner_back_brakes_for_it_twice) {
+    frame.session.session_type = 0;
+    for (int i = 0; i < 3; ++i) lap_with({.turned_braking_m = 80});
+    int takes_back = 1;
+    lap([&](float distance) {
+        const bool turns_in = distance >= 920 && distance < 1000;
+        frame.brake = turns_in ? 0.8F : 0;
+        frame.steer_angle = turns_in ? 90 : 5;
+        frame_tick.events.flashback = distance == 1000 && takes_back-- > 0;
+        if (frame_tick.events.flashback) frame.distance = 800;
+    });
+    EXPECT_EQ(lap_with({.turned_braking_m = 80}), Keys{});
+}
+
 TEST_F(Slippery, in_a_race_every_third_lap) {
     tick.race = true;
     Keys heard;
