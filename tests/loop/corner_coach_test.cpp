@@ -527,6 +527,44 @@ TEST_F(CornerCoach, an_invalid_lap_does_not_end_the_lesson) {
     EXPECT_THAT(lines("loop_action"), SizeIs(1)) << log.text();
 }
 
+TEST_F(CornerCoach, who_always_runs_wide_in_one_corner_hears_of_the_others) {
+    begin();
+    const Lap lap{.rolls_m = 100, .rolls_twice = true};
+    for (int i = 0; i < 5; ++i) {
+        drive(lap, 700);
+        frame.is_valid_lap = false;
+        drive(lap);
+        frame.is_valid_lap = true;
+    }
+    ASSERT_THAT(lines("loop_action"), Not(IsEmpty())) << log.text();
+    for (const Heard& line : lines("loop_action")) EXPECT_NE(line.corner, "Turn 1");
+}
+
+TEST_F(CornerCoach, a_cut_is_no_merit_in_the_next_corner) {
+    begin();
+    for (int lap = 0; lap < 2; ++lap) drive(early_lap);
+    drive(early_lap, 3400);
+    frame.is_valid_lap = false;
+    drive(early_lap);
+    frame.is_valid_lap = true;
+    drive(best_lap, 2000);
+    EXPECT_THAT(lines("loop_feedback"), IsEmpty()) << log.text();
+}
+
+TEST_F(CornerCoach, a_lost_lap_leaves_no_best_copy) {
+    begin();
+    drive(best_lap, 700);
+    frame.is_valid_lap = false;
+    drive({.pace = 1.1});
+    frame.is_valid_lap = true;
+    drive(best_lap);
+    drive(best_lap, 100);
+    const auto laps = logged("count=4");
+    ASSERT_THAT(laps, SizeIs(2)) << log.text();
+    for (const char* corner : {"Turn 2", "Turn 3"})
+        EXPECT_NEAR(figure(laps[1], "delta=", laps[1].find(corner)), 0, 0.03) << corner;
+}
+
 TEST_F(CornerCoach, a_lap_into_the_pits_teaches_nothing) {
     begin();
     drive(best_lap);

@@ -14,7 +14,7 @@ namespace coaching {
 struct LoopLap {
     ReferenceTimes trace;              // by the game's clock
     std::optional<double> crossed_at;  // none: it did not begin at the line
-    bool untimed = false;
+    bool is_invalid = false;
     bool no_feedback = false;  // through the pits, or out of them
     bool is_easy = false;      // he has taken it easy on the way, home or behind a safety car
     bool was_qualifying_lap = false;
@@ -32,6 +32,7 @@ struct LoopRun {
     std::int32_t lap_number = 0;
     bool was_last_lap = false;          // at the last point
     std::optional<double> hindered_at;  // the last time, by the game's clock
+    std::optional<double> cut_at;       // ... that a lap was lost, until the pass behind it is over
     LoopLap lap;
     std::map<std::uint64_t, std::vector<CoachingMessage>>
         finished_results;                        // until their last corner is judged

@@ -67,6 +67,13 @@ void note_what_is_left(CornerRecord& corner, const SegmentResult& pass) {
             focus->show(cause);
 }
 
+// Off the track he may have found speed for the next corner, or a shorter way to it: no merit of his.
+bool owes_it_to_cut(const CornerRecord& corner, const BoundaryTimes& times, const LoopTick& tick) {
+    const auto pass = compare(corner, times, tick);
+    const auto usual_s = median(corner.valid_times());
+    return !pass || pass->loss_s() <= on_pace_s || (usual_s && times.seconds() < *usual_s - corner.noise_s);
+}
+
 void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
     const LoopLap& lap = loop.run.lap;
     const bool is_whole = covers(lap.trace, corner.segment);
@@ -76,7 +83,10 @@ void time_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner) {
         const auto onset = observe(corner, times, tick).brake_onset;
         keep_last(3, corner.onsets_m, onset ? std::optional(onset->distance_m) : std::nullopt);
     }
-    if (is_whole && !lap.untimed && !was_hindered && !lap.is_easy && times.seconds() > 0) {
+    const bool is_behind_cut = loop.run.cut_at && *loop.run.cut_at < times.start_s;
+    if (is_behind_cut) loop.run.cut_at.reset();
+    if (is_whole && !lap.no_feedback && !was_hindered && !lap.is_easy && times.seconds() > 0
+        && !(is_behind_cut && owes_it_to_cut(corner, times, tick))) {
         corner.note_timed_pass(times.seconds());
         corner.open_pass = {loop.lap_epoch, loop.run.lap_number, times, tick.loop_active,
                             tick.frame.throttle <= accelerating};

@@ -108,15 +108,17 @@ bool cross_line(LoopState& loop, const LoopTick& tick, const TelemetryPoint& her
     return true;
 }
 
-void follow_lap(LoopLap& lap, const LoopTick& tick, const TelemetryPoint& here) {
+void follow_lap(LoopRun& run, const LoopTick& tick, const TelemetryPoint& here) {
+    LoopLap& lap = run.lap;
     // What the game says of the lap may still be about the last one.
     constexpr double game_lags_s = 2;
     if (!lap.crossed_at || here.time_s - *lap.crossed_at > game_lags_s) {
         lap.no_feedback = lap.no_feedback || tick.out_lap_phase;
-        lap.untimed = lap.untimed || !tick.frame.is_valid_lap;
+        // Who runs wide in one corner still drives the others.
+        if (!std::exchange(lap.is_invalid, !tick.frame.is_valid_lap) && lap.is_invalid)
+            run.hindered_at = run.cut_at = here.time_s;
     }
     lap.no_feedback = lap.no_feedback || in_pits(tick);
-    lap.untimed = lap.untimed || lap.no_feedback;
     lap.was_qualifying_lap = lap.was_qualifying_lap || tick.qualifying_lap;
     std::vector<ReferenceTimes::Point>& trace = lap.trace.points;
     if (trace.empty() || (here.distance_m > trace.back().distance_m && here.time_s > trace.back().time_s))
@@ -173,7 +175,8 @@ void push_waiting_lines(LoopState& loop, const LoopTick& tick) {
 
 void speak(LoopState& loop, const LoopTick& tick) {
     LoopChannel& channel = tick.queue.segment_loop;
-    const bool coaches = tick.loop_active && !loop.run.lap.untimed && !tick.takes_it_easy && channel.times;
+    const bool coaches =
+        tick.loop_active && !loop.run.lap.no_feedback && !tick.takes_it_easy && channel.times;
     channel.holds_back = channel.owes_result =
         coaches && std::ranges::any_of(loop.corners, [&](const CornerRecord& corner) {
             return owes_result(loop, tick, corner);
@@ -290,7 +293,7 @@ void SegmentLoop::step(const LoopTick& tick) {
     if (in_pits(tick) && !loop.run.lap.no_feedback) forget_lap(loop);
     // That shows only some straights into the lap, with corners judged already.
     if (tick.takes_it_easy && !std::exchange(loop.run.lap.is_easy, true)) forget_lap(loop);
-    follow_lap(loop.run.lap, tick, here);
+    follow_lap(loop.run, tick, here);
     time_passes(loop, tick);
     judge_passes(loop, tick);
     release_finished_laps(loop, tick);
@@ -366,8 +369,8 @@ void SegmentLoop::go_back(const TelemetryPoint& to) {
             if (corner.segment.end_m <= to.distance_m) corner.timed_epoch = loop.lap_epoch;
     }
     std::erase_if(lap.trace.points, [&](const auto& point) { return point.time_s >= to.time_s; });
-    lap.untimed = lap.no_feedback;  // the game may count it again
-    if (loop.run.hindered_at >= to.time_s) loop.run.hindered_at.reset();
+    for (std::optional<double>* at : {&loop.run.hindered_at, &loop.run.cut_at})
+        if (*at >= to.time_s) at->reset();
     loop.run.last_point = to;
     loop.replan = true;
 }
