@@ -37,6 +37,7 @@ bool is_being_lapped(const Tick& tick) {
 struct TrackPosition::Situation {
     std::int32_t position, laps;
     std::optional<float> ahead, behind;  // s
+    float in_hand;                       // s, over the car behind
     float tyres;
 };
 
@@ -56,6 +57,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
                         .laps = whole_laps(*tick.laps_to_go),
                         .ahead = gap_to(tick.place.ahead),
                         .behind = gap_to(tick.place.behind),
+                        .in_hand = in_hand_at_flag(tick),
                         .tyres = tyre_fitness(tick)};
     if (!now.ahead && !now.behind) return;  // nobody to fight
     if (now.laps <= 1) return;              // the radio tells the last one
@@ -122,7 +124,7 @@ std::string_view TrackPosition::key_for(Aim aim, const Situation& now) {
                 return has_podium ? "trackpos.protect_podium" : "trackpos.protect_points";
             if (now.tyres < spent_tyres) return "trackpos.protect_tires";
             if (!now.behind) return "trackpos.protect_general";
-            return *now.behind > 3 ? "trackpos.protect_gap_comfortable" : "trackpos.protect_consistency";
+            return now.in_hand > 3 ? "trackpos.protect_gap_comfortable" : "trackpos.protect_consistency";
     }
     return {};
 }

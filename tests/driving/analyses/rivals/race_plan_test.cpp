@@ -308,6 +308,21 @@ TEST_F(RacePlan, no_place_is_protected_before_a_stop) {
     }
 }
 
+TEST_F(RacePlan, who_saves_fuel_hears_of_no_safe_place_that_seconds_may_cost) {
+    tick.laps_to_go = 8;
+    tick.saves_fuel = true;
+    frame.penalty_time_seconds = 5;
+    for (const auto& [behind, owes, is_safe] :
+         {std::tuple(3.4F, false, true), {3.4F, true, false}, {5.5F, true, false}, {9.5F, true, true}}) {
+        frame.penalty = owes ? telemetry::Penalty::added_time : telemetry::Penalty::none;
+        tick.place = {.position = 5, .field = 20, .behind = Neighbour{2, behind}};
+        analyses.get<Radio>() = {};
+        TrackPosition advice;
+        EXPECT_EQ(std::ranges::count(drive(advice, 60), "trackpos.protect_gap_comfortable"), is_safe)
+            << behind;
+    }
+}
+
 TEST_F(RacePlan, he_hears_his_new_place_before_that_of_the_car_behind) {
     Defending defending;
     Radio& radio = analyses.get<Radio>();
