@@ -132,15 +132,16 @@ DrivenSetups driven_as_lately(const DrivenSetups& driven) {
         return times.size() < laps_to_tell ? std::nullopt : median(std::move(times));
     };
     for (const Group& group : groups_of(driven)) {
-        const SetupSnapshot* later = nullptr;
+        const DrivenSetup* later = nullptr;
         std::optional<double> pace;
         for (const DrivenSetup* setup : group.members) {
             const SetupSnapshot& earlier = setup->snapshot;
             const auto after = std::exchange(pace, pace_on(setup));
-            if (after && pace && later->session_type == earlier.session_type
+            if (after && pace && later->snapshot.session_type == earlier.session_type
+                && is_like_heat(track_temp_of(*later), track_temp_of(*setup))
                 && std::fabs(*after - *pace) > another_pace * std::min(*after, *pace))
                 incomparable_until = std::max(incomparable_until, earlier.created_at);
-            later = &earlier;
+            later = setup;
         }
     }
     DrivenSetups lately;

@@ -291,6 +291,20 @@ TEST_F(Driven, a_hot_track_makes_no_setup_slower) {
         << "they were compared on another evening";
 }
 
+TEST_F(Driven, a_hot_evening_between_makes_him_no_other_driver) {
+    const auto drive_in = [&](std::int32_t wing, double seconds, std::int32_t track_temp) {
+        DrivenSetup& added = add(wing, seconds, 9, practice_dry);
+        drive(added, 9, seconds, 45);
+        for (database::LapFuelRow& lap : added.laps) lap.track_temp = track_temp;
+    };
+    drive_in(7, 100.8, 24);
+    drive_in(5, 101.2, 40);
+    drive_in(5, 100, 24);
+    const auto found = find_regression(driven, practice_dry);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->before->snapshot.rear_wing, 5);
+}
+
 TEST_F(Driven, what_cost_much_time_in_practice_is_taken_back_for_qualifying) {
     for (const auto& [lost, is_found] : {std::pair(0.6, false), {1.2, true}}) {
         driven.clear();
