@@ -418,6 +418,28 @@ TEST_F(SetupEngineer, sends_nobody_to_the_garage_for_two_tenths_of_a_psi) {
     EXPECT_EQ(times_heard("front brake ducts plus 1"), 1) << "what follows does not wait for him to load it";
 }
 
+TEST_F(SetupEngineer, who_goes_on_without_those_two_tenths_is_still_seen_on_his_file) {
+    const auto count_slides = [this](int count) {
+        for (; count > 0; --count) {
+            laps(1);
+            post_slides(exporter, seat, {});
+        }
+        wait();
+        return db.rows<std::int64_t>("SELECT slide_laps FROM setup_snapshots ORDER BY is_proposal").value();
+    };
+    frame.brake_temp = by_axle(760.0F, 450.0F);
+    join();
+    load_setup();
+    count_slides(8);
+    come_in();
+    load_setup();
+    frame.brake_temp = simulator::all_wheels(450);
+    EXPECT_THAT(count_slides(4), ElementsAre(8, 4));
+    frame.tyre_pressure = simulator::all_wheels(27.2F);
+    EXPECT_THAT(count_slides(16), ElementsAre(8, 20));
+    EXPECT_EQ(exporter.last_export()->number, 3);
+}
+
 struct KnownTyres {
     float gain;                   // psi, once they are hot, in air of 8 °C; a tenth more for each degree
     std::optional<float> stored;  // the cold pressure that an earlier evening is said to have shown

@@ -77,15 +77,18 @@ bool is_far_from(const SetupSnapshot& file, const telemetry::lmu::Garage& garage
 
 void ExportBook::register_export(const ExportOrder& order, Entry entry, const Clock& clock) {
     const bool goes_on = last_.is_for(order.seat, order.session_id);
-    const auto driven_since = goes_on && entry.is_as_good_as_loaded ? last_.confirmation_lap : std::nullopt;
+    const bool is_same_setup = goes_on && entry.is_as_good_as_loaded;
+    const auto driven_since = is_same_setup ? last_.confirmation_lap : std::nullopt;
     if (!goes_on)
         earlier_ = {};
+    else if (is_same_setup && newest_)
+        entry.built_by = std::move(newest_->built_by);
     else if (newest_ && !newest_->laps.empty())
         earlier_[last_.wet].push_back(std::move(*newest_));
     newest_.reset();
     if (auto bytes = platform::read_file(entry.file))
         newest_ = Run{entry.file, std::move(*bytes), std::move(entry.built_by)};
-    snapshot_ = std::move(entry.snapshot);
+    if (!is_same_setup) snapshot_ = std::move(entry.snapshot);
 
     const auto waiting_since = entry.undo ? std::optional(order.lap_number) : last_.rows_wait_for_lap_after;
     if (entry.undo) undo_ = std::move(entry.undo);

@@ -303,7 +303,8 @@ private:
                                        draft.setup.variant(draft.variant),
                                        decision.setup.variant(draft.variant)));
             const ManagedSetup to_load = setup_to_load(decision, draft.variant);
-            snapshot = TRY(record_snapshot(db, to_load, decision.changes, draft.variant));
+            if (!is_as_good_as_loaded(decision))
+                snapshot = TRY(record_snapshot(db, to_load, decision.changes, draft.variant));
             path = TRY(write_file(to_load, draft.variant));
             return {};
         }));
@@ -396,15 +397,20 @@ private:
         return snapshot;
     }
 
+    // Who drives on the file before has the same setup but for a tenth or two of a psi.
+    [[nodiscard]] bool is_as_good_as_loaded(const Decision& decision) const {
+        return !order_.correction.is_empty() && decision.changes.empty()
+               && !order_.correction.is_worth_loading()
+               && bench_.book.exported_at_for(seat_, order_.session_id);
+    }
+
     // The file stands and the rows are committed: only now does the changed copy become the stored setup.
     Exported keep(const Draft& draft, Decision decision, const fs::path& path,
                   std::optional<SetupSnapshot> snapshot) {
-        const PressureCorrection& correction = order_.correction;
         Exported exported{.path = path,
                           .changes = decision.changes,
                           .pressures = draft.pressures,
-                          .is_as_good_as_loaded = !correction.is_empty() && decision.changes.empty()
-                                                  && !correction.is_worth_loading()};
+                          .is_as_good_as_loaded = is_as_good_as_loaded(decision)};
         ExportBook::Entry entry{path,     decision.setup.variant(draft.variant).tyre_pressures_psi,
                                 snapshot, {},
                                 {},       exported.is_as_good_as_loaded};
