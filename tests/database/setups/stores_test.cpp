@@ -211,10 +211,10 @@ TEST_F(SetupStores, two_games_cars_of_one_id_have_setups_of_their_own) {
         return std::pair(get_setup_snapshots(db, porsche, spa).value().size(),
                          has_driven_setups(db, porsche, spa).value());
     };
-    EXPECT_EQ(known("acc"), std::pair(1UL, true));
-    EXPECT_EQ(known("lmu"), std::pair(0UL, false));
+    EXPECT_EQ(known("acc"), std::pair(std::size_t{1}, true));
+    EXPECT_EQ(known("lmu"), std::pair(std::size_t{0}, false));
     ASSERT_TRUE(db.run("UPDATE sessions SET game = NULL"));
-    EXPECT_EQ(known("acc"), std::pair(2UL, true)) << "sessions from before games were stored";
+    EXPECT_EQ(known("acc"), std::pair(std::size_t{2}, true)) << "sessions from before games were stored";
 }
 
 TEST_F(SetupStores, pressures_electronics_and_evidence) {
