@@ -101,6 +101,7 @@ void ExportBook::register_export(const ExportOrder& order, Entry entry, const Cl
              .wet = order.variant.wet,
              .was_in_pits = order.live.in_pits,
              .confirmation_lap = driven_since,
+             .is_ignored = is_same_setup && last_.is_ignored,
              .rows_wait_for_lap_after = waiting_since};
     published_.set(last_);
 }

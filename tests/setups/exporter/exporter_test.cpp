@@ -1203,6 +1203,38 @@ TEST_F(Book, le_mans_ultimate_tells_what_the_car_drives_with) {
     EXPECT_TRUE(is_left_out(3));
 }
 
+TEST_F(Book, two_tenths_of_a_psi_do_not_hide_that_he_is_on_a_setup_of_his_own) {
+    seat = seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps");
+    garage.store_values(seat.car, garage_of_the_499p());
+    const auto generation = garage.sit_down(seat.car, "", 0)->generation;
+    for (const std::int32_t clicks_of_his_own : {0, 3}) {
+        begin_session();
+        EXPECT_TRUE(run(session_change));
+        show(true);
+        show_lap(1);
+        const std::int32_t bar = snapshots().at(0).arb_rear + clicks_of_his_own;
+        garage.store({seat.car, generation}, [&](telemetry::lmu::LoadedCar& car) {
+            car.settings =
+                std::make_shared<const GarageValues>(GarageValues{{"VM_REAR_ANTISWAY", adjustable(40, bar)}});
+        });
+        show_lap(2);
+        post_slides(exporter, seat, {});
+        wait();
+        EXPECT_EQ(exporter.last_export()->is_ignored, clicks_of_his_own == 3);
+    }
+    PerWheel<float> cold = exporter.last_export()->cold_psi;
+    ExportOrder nearly = correction(cold);
+    nearly.correction.driven_psi = cold;
+    nearly.correction.cold_psi[0] += 0.15F;
+    const auto exported = run(nearly);
+    ASSERT_TRUE(exported);
+    EXPECT_TRUE(exported->is_as_good_as_loaded);
+    show_lap(3);
+    show_lap(4);
+    EXPECT_TRUE(exporter.last_export()->is_ignored);
+    EXPECT_TRUE(snapshots().at(0).is_ignored);
+}
+
 TEST_F(Book, a_short_evening_hands_its_slides_to_the_next_on_the_same_balance) {
     const auto slides_known_after = [&](int laps) {
         begin_session();
