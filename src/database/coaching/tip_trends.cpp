@@ -50,11 +50,13 @@ TrendDirection direction_of(const Sessions& sessions) {
 }
 
 std::string without_turn(std::string category) {
-    constexpr std::string_view turn = ":Turn ";
-    const auto at = category.rfind(turn);
-    if (at != std::string::npos
-        && category.find_first_not_of("0123456789", at + turn.size()) == std::string::npos)
-        category.erase(at);
+    // As the coach called it in the driver's language
+    for (const std::string_view turn : {":Turn ", ":Kurve ", ":Curva ", ":Virage ", ":टर्न "}) {
+        const auto at = category.rfind(turn);
+        if (at != std::string::npos
+            && category.find_first_not_of("0123456789", at + turn.size()) == std::string::npos)
+            category.erase(at);
+    }
     return category;
 }
 

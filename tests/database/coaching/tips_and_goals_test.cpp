@@ -111,7 +111,7 @@ TEST_F(Remembered, what_was_said_of_a_car_stays_with_it_under_another_entry) {
 TEST_F(Remembered, a_fifth_corner_is_another_one_on_each_track) {
     for (const std::string track : {"monza", "spa"}) {
         const std::int64_t session = start({.track = track});
-        for (const char* corner : {"Turn 5", "Turn 16", "Pouhon"})
+        for (const char* corner : {"Kurve 5", "Turn 16", "Pouhon"})
             say({.session_id = session,
                  .category = fmt::format("loop_action:L1:{}", corner),
                  .evidence = "a cause=loop.action.brake_later b"});
