@@ -48,6 +48,11 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"de", "Hinten rutscht er weg.", Topic::oversteer},
         // No tire's pressure, and no pace
         {"en-us", "The guy behind is putting pressure on me.", {}},
+        {"en-us", "What's the pressure on the front left?", Topic::pressures},
+        {"fr", "Je mets la pression à combien ?", Topic::pressures},
+        {"fr", "Pourquoi je dérape avant le virage ?", Topic::oversteer},
+        {"es", "Derrapa más adelante en la curva.", Topic::oversteer},
+        {"en-us", "Did the car ahead go to slicks?", {}},
         {"de", "Soll ich mehr Druck machen?", {}},
         {"fr", "Il me met la pression derrière.", {}},
         {"es", "El de atrás me está metiendo presión.", {}},
