@@ -55,7 +55,9 @@ std::optional<names::GameKind> StartedGame::step(const Look& look, Instant now) 
             return open.game != chosen_ && !open.is_passed_over && look.is_other_driven(open.game);
         });
     if (next == open_.end()) return std::nullopt;
-    for (Open& open : open_) open.since.reset();  // no start is followed twice
+    const auto followed = next->since;  // and no start twice
+    for (Open& open : open_)
+        if (open.since <= followed) open.since.reset();
     rests_since_.reset();
     return chosen_ = next->game;
 }

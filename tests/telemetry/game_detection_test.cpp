@@ -162,6 +162,14 @@ TEST_F(StartedGameTest, is_the_driven_one_of_those_that_are_left_open) {
     EXPECT_EQ(look({ACC, LMU, F1}, stands), Followed()) << "its start was followed before";
 }
 
+TEST_F(StartedGameTest, is_followed_right_behind_another_one) {
+    EXPECT_EQ(look({ACC}, stands), Followed());
+    EXPECT_EQ(look({ACC, F1}), Followed(F1));
+    EXPECT_EQ(look({ACC, LMU}), Followed(ACC)) << "what was left open";
+    EXPECT_EQ(look({ACC, LMU}), Followed(LMU));
+    EXPECT_EQ(look({ACC, LMU}), Followed());
+}
+
 TEST_F(StartedGameTest, is_not_looked_for_against_the_driver) {
     EXPECT_EQ(look({ACC, RaceRoom, LMU}), Followed());
     chosen = RaceRoom;  // by hand
