@@ -83,7 +83,7 @@ class Review(unittest.TestCase):
             self.assertEqual(program.script(page), "/review/sessions/5")
 
             program.click("nav a", "Progress")
-            program.wait_for_page("5.00 s since your first session", "Sessions\n6")
+            program.wait_for_page("5.00 s faster than in your first session", "Sessions\n6")
             program.script("const field = document.querySelector('main form input'); field.value = '2:13.5';"
                            "field.dispatchEvent(new Event('input', {bubbles: true}))")
             program.click("main form button", "Set")
@@ -99,7 +99,7 @@ class Review(unittest.TestCase):
             program.click("main button.grave")
             program.wait_for_page("Your best lap was 2:16.100.")  # the next older one, never today's
             program.click("nav a", "Progress")
-            program.wait_for_page("5.00 s since your first session", "Sessions\n5")
+            program.wait_for_page("5.00 s faster than in your first session", "Sessions\n5")
             self.assertEqual(program.script("return document.querySelector('main form input').value"), "2:13.500")
 
     def test_a_pass_in_a_race_is_seen_at_its_time(self):

@@ -122,7 +122,7 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     };
     const auto is_the_cars = [](Topic topic) { return topic >= setup && topic <= oversteer; };
     const auto is_a_state = [](Topic topic) { return topic >= penalty && topic <= rain; };
-    // "Did the leader switch to wets?"
+    // "Did the car ahead switch to wets?"
     const bool names_another = std::ranges::any_of(topic_stems(), [&](const TopicStems& row) {
         return (row.topic == leader || row.topic == place) && first_stem_of(row) != padded.npos;
     });
