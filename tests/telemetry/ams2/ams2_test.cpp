@@ -292,7 +292,7 @@ TEST(Ams2Reader, measures_no_gaps_before_the_line_of_a_race) {
 
 // Into the game's page, between two of its own.
 void put_byte(const LockStep& game, std::size_t at, unsigned char value) {
-    platform::PublishedBlock page("$pcars2$", 8000, game.folder);
+    platform::PublishedBlock page("$pcars2$", ams2::page_size, game.folder);
     ASSERT_TRUE(page.open());
     ASSERT_TRUE(page.write(std::as_bytes(std::span(&value, 1)), at));
 }
