@@ -351,6 +351,13 @@ struct RaceToTheFlag : Loop {
         EXPECT_TRUE(spoken.empty());
         run(5);
     }
+    // ... before a car that comes `gap` seconds later
+    void win(float penalty, float gap) {
+        penalty_s = penalty;
+        telemetry::SessionOpponents standings;
+        standings.gap_to_behind = gap;
+        finish(1, 20, standings);
+    }
 };
 
 TEST_F(RaceToTheFlag, ends_with_its_result_and_then_silence) {
@@ -381,28 +388,19 @@ TEST_F(RaceToTheFlag, tells_the_place_in_class_as_such) {
 }
 
 TEST_F(RaceToTheFlag, a_win_that_a_penalty_may_cost_is_none_yet) {
-    penalty_s = 5;
-    telemetry::SessionOpponents standings;
-    standings.gap_to_behind = 4;
-    finish(1, 20, standings);
+    win(5, 4);
     EXPECT_THAT(spoken, testing::ElementsAre(
                             "P1 on the road, but 5 seconds will be added. Your best lap was 1:05.432."));
 }
 
 TEST_F(RaceToTheFlag, nobody_has_won_who_has_a_penalty_of_unknown_length) {
-    penalty_s = 0;
-    telemetry::SessionOpponents standings;
-    standings.gap_to_behind = 4;
-    finish(1, 20, standings);
+    win(0, 4);
     EXPECT_THAT(spoken, testing::ElementsAre(
                             "P1 on the road, but a penalty will be added. Your best lap was 1:05.432."));
 }
 
 TEST_F(RaceToTheFlag, a_win_by_more_than_the_penalty_is_one) {
-    penalty_s = 5;
-    telemetry::SessionOpponents standings;
-    standings.gap_to_behind = 9;
-    finish(1, 20, standings);
+    win(5, 9);
     EXPECT_THAT(spoken, testing::ElementsAre(testing::Not(testing::HasSubstr("added"))));
 }
 

@@ -123,15 +123,17 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     const auto is_the_cars = [](Topic topic) { return topic >= setup && topic <= oversteer; };
     const auto is_a_state = [](Topic topic) { return topic >= penalty && topic <= rain; };
     // "Did the car ahead switch to wets?"
-    const bool names_another = std::ranges::any_of(topic_stems(), [&](const TopicStems& row) {
-        return (row.topic == leader || row.topic == place) && first_stem_of(row) != padded.npos;
-    });
+    const auto names_another = [&] {
+        return std::ranges::any_of(topic_stems(), [&](const TopicStems& row) {
+            return (row.topic == leader || row.topic == place) && first_stem_of(row) != padded.npos;
+        });
+    };
     std::optional<Topic> found;
     std::size_t found_at = 0;
     for (const TopicStems& row : topic_stems()) {
         const std::size_t at = first_stem_of(row);
         if (at == padded.npos) continue;
-        if (row.topic == tires_to_fit) return names_another ? std::nullopt : std::optional(row.topic);
+        if (row.topic == tires_to_fit) return names_another() ? std::nullopt : std::optional(row.topic);
         if (!row.beside.empty()) {
             if (asks_only_for(row, padded)) return row.topic;
             continue;

@@ -1,6 +1,7 @@
 #include "database/coaching/tip_trends.h"
 
 #include "base/text.h"
+#include "base/texts.h"
 #include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
 
@@ -49,15 +50,23 @@ TrendDirection direction_of(const Sessions& sessions) {
     return change < -noticeable ? TrendDirection::improving : TrendDirection::stable;
 }
 
-std::string without_turn(std::string category) {
-    // As the coach called it in the driver's language
-    for (const std::string_view turn : {":Turn ", ":Kurve ", ":Curva ", ":Virage ", ":टर्न "}) {
-        const auto at = category.rfind(turn);
-        if (at != std::string::npos
-            && category.find_first_not_of("0123456789", at + turn.size()) == std::string::npos)
-            category.erase(at);
-    }
-    return category;
+// "Turn {n}", as the coach says it in each language
+const std::vector<std::string>& numbered_corners() {
+    static const std::vector<std::string> found = [] {
+        std::vector<std::string> wordings;
+        for (const auto& [language, texts] : built_in_texts())
+            if (const auto said = texts.find("corner.turn_n"); said != texts.end())
+                wordings.insert(wordings.end(), said->second.begin(), said->second.end());
+        return wordings;
+    }();
+    return found;
+}
+
+std::string without_turn(const std::string& category) {
+    const auto corner = category.rfind(':'), number = category.find_last_not_of("0123456789") + 1;
+    if (corner == category.npos || number == category.size()) return category;
+    const std::string wording = category.substr(corner + 1, number - corner - 1) + "{n}";
+    return std::ranges::count(numbered_corners(), wording) ? category.substr(0, corner) : category;
 }
 
 Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& sessions, LevelOfCategory level,

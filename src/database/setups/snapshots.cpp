@@ -215,8 +215,8 @@ Result<bool> has_driven_setups(Database& db, const CarName& car, const TrackName
                          "AND track = ?2", of_last_game, R"sql(
         AND (total_laps > 0
             OR CAST(setup_snapshots.session_id AS INTEGER) NOT IN (SELECT session_id FROM sessions)
-            OR EXISTS (SELECT 1 FROM laps l
-                       WHERE l.session_id = CAST(setup_snapshots.session_id AS INTEGER) AND l.lap_time IS NOT NULL))))sql"},
+            OR EXISTS (SELECT 1 FROM laps l WHERE l.session_id = CAST(setup_snapshots.session_id AS INTEGER)
+                       AND l.lap_time IS NOT NULL))))sql"},
                         TRY(names_of_car(db, car.text)), track.folded(), db.last_game());
 }
 

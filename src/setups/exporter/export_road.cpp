@@ -411,9 +411,12 @@ private:
                           .changes = decision.changes,
                           .pressures = draft.pressures,
                           .is_as_good_as_loaded = is_as_good_as_loaded(decision)};
-        ExportBook::Entry entry{path,     decision.setup.variant(draft.variant).tyre_pressures_psi,
-                                snapshot, {},
-                                {},       exported.is_as_good_as_loaded};
+        ExportBook::Entry entry{.file = path,
+                                .cold_psi = decision.setup.variant(draft.variant).tyre_pressures_psi,
+                                .snapshot = snapshot,
+                                .undo = {},
+                                .built_by = {},
+                                .is_as_good_as_loaded = exported.is_as_good_as_loaded};
         for (const MarkedRow& row : decision.applied)
             if (row.as_applied && is_garage_lever(row.as_applied->parameter))
                 entry.built_by.push_back(row.issue_id);

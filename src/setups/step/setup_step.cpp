@@ -309,11 +309,6 @@ void remember_levels(StepState& state, const evidence::DialledIn& levels) {
     });
 }
 
-bool has_file_to_load(const GarageSetup& in_garage, const Exporter& exporter) {
-    const auto last = exporter.last_export();
-    return !in_garage.file.get()->empty() && (!last->confirmation_lap || last->is_ignored);
-}
-
 coaching::CoachingMessage engineers_line(std::string key, coaching::Priority priority,
                                          coaching::Trigger trigger) {
     const std::uint64_t fingerprint = coaching::fingerprint(key);

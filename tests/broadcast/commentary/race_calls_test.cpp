@@ -41,6 +41,18 @@ struct Calls : MadeUpRace {
         run_until(now() + 5);
         race.frame.session.session_phase = phases::running;
     }
+    // ... and its end, a minute later: they come home every two seconds, and a line lasts as when it is
+    // spoken.
+    double flag_numbered_race() {
+        start_numbered_race();
+        run_until(now() + 60);
+        said.clear();
+        line_lasts = std::chrono::seconds(4);
+        race.frame.session.session_phase = phases::over;
+        const double flag = now();
+        for (std::int32_t id = 0; id < 6; ++id) at(flag + 2 * id, [&, id] { car(id).has_finished = true; });
+        return flag;
+    }
     // What the lead calls, in tenths of a second since `from`
     [[nodiscard]] std::vector<std::string> called(std::int32_t from = 0) const {
         std::vector<std::string> calls;
@@ -1346,13 +1358,7 @@ TEST_F(Calls, no_winner_against_the_stewards) {
 
 TEST_F(Calls, no_winner_whom_the_game_disqualifies_behind_the_flag) {
     for (const double verdict_after : {2.0, 40.0}) {
-        start_numbered_race();
-        run_until(now() + 60);
-        said.clear();
-        line_lasts = std::chrono::seconds(4);
-        race.frame.session.session_phase = phases::over;
-        const double flag = now();
-        for (std::int32_t id = 0; id < 6; ++id) at(flag + 2 * id, [&, id] { car(id).has_finished = true; });
+        const double flag = flag_numbered_race();
         at(flag + verdict_after, [&] {
             report(Type::Penalty, 0);
             race.frame.broadcast_events.back().is_disqualification = true;
@@ -1379,13 +1385,7 @@ TEST_F(Calls, no_winner_whom_the_game_disqualifies_behind_the_flag) {
 // The steward decides while they come home. A line lasts as when it is spoken.
 TEST_F(Calls, why_there_is_another_winner) {
     for (const double decided_after : {1.0, 3.5}) {
-        start_numbered_race();
-        run_until(now() + 60);
-        said.clear();
-        line_lasts = std::chrono::seconds(4);
-        race.frame.session.session_phase = phases::over;
-        const double flag = now();
-        for (std::int32_t id = 0; id < 6; ++id) at(flag + 2 * id, [&, id] { car(id).has_finished = true; });
+        const double flag = flag_numbered_race();
         const auto disqualify = [&](const char* number) {
             calls.penalty_published(
                 {.id = std::to_string(now()), .race_number = number, .command = "disqualified"});

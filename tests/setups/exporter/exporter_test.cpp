@@ -1179,11 +1179,14 @@ TEST_F(Book, an_evening_that_does_not_fit_is_left_out) {
     EXPECT_FALSE(is_left_out({as_before, own})) << "he has begun to set his own pressures";
 }
 
-TEST_F(Book, le_mans_ultimate_tells_what_the_car_drives_with) {
-    seat = seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps");
-    garage.store_values(seat.car, garage_of_the_499p());
-    const auto generation = garage.sit_down(seat.car, "", 0)->generation;
-    const auto is_left_out = [&](std::int32_t clicks_of_his_own) {
+struct LmuBook : Book {
+    LmuBook() {
+        seat = seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps");
+        garage.store_values(seat.car, garage_of_the_499p());
+        generation = garage.sit_down(seat.car, "", 0)->generation;
+    }
+    // On our file of a new session, but for so many clicks at the rear bar
+    void drive_with(std::int32_t clicks_of_his_own) {
         begin_session();
         EXPECT_TRUE(run(session_change));
         show(true);
@@ -1196,6 +1199,14 @@ TEST_F(Book, le_mans_ultimate_tells_what_the_car_drives_with) {
         show_lap(2);
         post_slides(exporter, seat, {});
         wait();
+    }
+
+    std::uint64_t generation = 0;  // of the garage
+};
+
+TEST_F(LmuBook, tells_what_the_car_drives_with) {
+    const auto is_left_out = [&](std::int32_t clicks_of_his_own) {
+        drive_with(clicks_of_his_own);
         return snapshots().at(0).is_ignored;
     };
     EXPECT_FALSE(is_left_out(3)) << "he has never driven one of our files";
@@ -1203,23 +1214,9 @@ TEST_F(Book, le_mans_ultimate_tells_what_the_car_drives_with) {
     EXPECT_TRUE(is_left_out(3));
 }
 
-TEST_F(Book, two_tenths_of_a_psi_do_not_hide_that_he_is_on_a_setup_of_his_own) {
-    seat = seat_of(GameKind::LMU, "McLaren 720S GT3 Evo", "Circuit de Spa-Francorchamps");
-    garage.store_values(seat.car, garage_of_the_499p());
-    const auto generation = garage.sit_down(seat.car, "", 0)->generation;
+TEST_F(LmuBook, two_tenths_of_a_psi_do_not_hide_that_he_is_on_a_setup_of_his_own) {
     for (const std::int32_t clicks_of_his_own : {0, 3}) {
-        begin_session();
-        EXPECT_TRUE(run(session_change));
-        show(true);
-        show_lap(1);
-        const std::int32_t bar = snapshots().at(0).arb_rear + clicks_of_his_own;
-        garage.store({seat.car, generation}, [&](telemetry::lmu::LoadedCar& car) {
-            car.settings =
-                std::make_shared<const GarageValues>(GarageValues{{"VM_REAR_ANTISWAY", adjustable(40, bar)}});
-        });
-        show_lap(2);
-        post_slides(exporter, seat, {});
-        wait();
+        drive_with(clicks_of_his_own);
         EXPECT_EQ(exporter.last_export()->is_ignored, clicks_of_his_own == 3);
     }
     PerWheel<float> cold = exporter.last_export()->cold_psi;
