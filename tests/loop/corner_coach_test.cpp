@@ -675,6 +675,18 @@ TEST_F(CornerCoach, the_lesson_goes_on_after_a_flashback) {
     EXPECT_THAT(outcomes(), IsEmpty()) << "it is still open";
 }
 
+TEST_F(CornerCoach, no_line_is_empty_when_only_the_last_words_would_fit) {
+    begin();
+    for (int i = 0; i < 4; ++i) {
+        drive(early_lap);
+        drive(early_lap, 550);
+        take_back(12);
+        drive(early_lap);
+        drive(early_lap);
+    }
+    for (const Heard& line : lines("loop_")) EXPECT_THAT(line.text, Not(IsEmpty())) << "on lap " << line.lap;
+}
+
 TEST_F(CornerCoach, what_a_flashback_took_back_was_no_mistake) {
     begin();
     for (int lap = 0; lap < 3; ++lap) {

@@ -8,6 +8,7 @@ namespace coaching {
 std::string_view fault_of(const QueueCore& queue, const CoachingMessage& line, double now) {
     constexpr double longest_wait_s = 15;
     const LoopLine& segment_loop = *line.segment_loop;
+    if (line.text.empty()) return "no_text";
     if (is_summary(line) || !(is_feedback(line) || segment_loop.on_straight)) return {};
     if (segment_loop.deadline && car_place(queue) >= *segment_loop.deadline)
         return "loop_feedback_past_next_corner";

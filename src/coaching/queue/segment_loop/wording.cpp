@@ -97,8 +97,13 @@ void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wor
     begin_text(line, compose(queue, line, wordings));
     for (auto& [key, number] : wordings) {
         if (!repeats_itself(queue, line) && !is_too_long(queue, line)) break;
+        const bool was_new = !repeats_itself(queue, line);
+        const std::size_t before = number;
         number =
             (number + 1) % std::max<std::size_t>(queue.texts->variant_count(queue.texts->language(), key), 1);
+        line.text = compose(queue, line, wordings);
+        if (!was_new || !repeats_itself(queue, line)) continue;
+        number = before;  // only the words of last time are shorter
         line.text = compose(queue, line, wordings);
     }
     if (repeats_itself(queue, line)) return begin_text(line);
