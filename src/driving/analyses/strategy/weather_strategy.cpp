@@ -2,6 +2,7 @@
 
 #include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/strategy/fuel_plan.h"
+#include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/driving_snapshot.h"
 #include "driving/reference/references.h"
@@ -65,13 +66,20 @@ bool pays_from_this_lap(const Tick& tick) {
     return !tick.laps_to_go || pays_for_laps(std::ceil(*tick.laps_to_go), tick);
 }
 
-}
-
-bool pays_to_fit_slicks(const Tick& tick) { return makes_up_on_slicks(tick, tyre_change_of(tick)); }
-
-bool pays_to_fit_wets(const Tick& tick) {
+bool slicks_pay(const Tick& tick) { return makes_up_on_slicks(tick, tyre_change_of(tick)); }
+bool wets_pay(const Tick& tick) {
     return !sits_out_shower(tick) && (!tick.laps_to_go || pays_for_laps(*tick.laps_to_go, tick));
 }
+
+// Stopping now, he would have to stop again for the rules: one lap more on the wrong tires costs less.
+bool stop_counts_from_next_lap(const Tick& tick) {
+    return waits_for_stop_window(tick) && stop_window_to_come(tick)->first_lap == tick.frame.lap_number + 1;
+}
+
+}
+
+bool pays_to_fit_slicks(const Tick& tick) { return slicks_pay(tick) && !stop_counts_from_next_lap(tick); }
+bool pays_to_fit_wets(const Tick& tick) { return wets_pay(tick) && !stop_counts_from_next_lap(tick); }
 
 Tyre tyres_to_fit(const Tick& tick) {
     if (!has_wrong_tyres(tick.frame)) return Tyre::unknown;
@@ -108,11 +116,13 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
                           .stop_s = tyre_change_of(tick),
                           .laps_left = tick.laps_to_go.value_or(0),
                           .rains = tick.frame.session.rain() == telemetry::Rain::falls,
-                          .slicks_pay = pays_to_fit_slicks(tick),
-                          .wets_pay = pays_to_fit_wets(tick),
+                          .slicks_pay = slicks_pay(tick),
+                          .wets_pay = wets_pay(tick),
                           .is_shower = sits_out_shower(tick)};
     if (!tick.race || !rest_.is_due(tick.now) || outlook.laps_left < 2) return;
-    const auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
+    auto decision = on_wets ? decide_on_wets(outlook) : decide_on_slicks(outlook);
+    if (decision && decision->advice == Advice::pit_now && stop_counts_from_next_lap(tick))
+        decision = Decision{Advice::pit_next_lap, "voice.stop_opens", tick.frame.lap_number + 1};
     constexpr float worth_a_word = 5;  // laps
     const auto is_known = [&] {
         return decision == last_ && (decision->advice != Advice::pit_now || !reminders_.is_due(tick));
@@ -131,7 +141,10 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
 
 coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
     coaching::CoachingMessage line{.key = std::string(decision.key)};
-    if (decision.advice == Advice::pit_soon) {
+    if (decision.advice == Advice::pit_next_lap) {
+        line.values = {{"lap", decision.laps}};
+        line.priority = Priority::high;
+    } else if (decision.advice == Advice::pit_soon) {
         line.values = {{"laps", decision.laps}};
         line.priority = Priority::high;
         line.expiry_s = 6;

@@ -30,11 +30,11 @@ struct WeatherStrategy {
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
 private:
-    enum class Advice : std::uint8_t { stay_out, pit_soon, pit_now };
+    enum class Advice : std::uint8_t { stay_out, pit_soon, pit_next_lap, pit_now };
     struct Decision {
         Advice advice;
         std::string_view key;
-        std::int32_t laps = 0;  // until the stop, when it is soon
+        std::int32_t laps = 0;  // until the stop, when it is soon; the one on which it counts
         bool operator==(const Decision&) const = default;
     };
     struct Outlook;

@@ -210,6 +210,35 @@ TEST_F(Weather, other_tyres_cost_nothing_at_a_stop_that_is_due_anyway) {
     EXPECT_THAT(hear_now(0.8F, "dry_compound"), IsEmpty()) << "now it would be one stop more";
 }
 
+TEST_F(Weather, who_can_make_his_mandatory_stop_a_lap_later_waits_for_it_on_the_wrong_tyres) {
+    tick.race = true;
+    tick.pace = 100;
+    tick.laps_to_go = 20;
+    session.session_type = telemetry::session_type::race;
+    session.session_phase = telemetry::session_phase::running;
+    session.missing_mandatory_pits = 1;
+    session.pit_window_start_lap = 12;
+    session.pit_window_end_lap = 16;
+    for (const auto& [wetness, tyres, call] :
+         {std::tuple(0.8F, "dry_compound", "weather.wet_on_drys_pit_now"),
+          std::tuple(0.0F, "wet_compound", "weather.dry_track_on_wets_pit_now")}) {
+        SCOPED_TRACE(tyres);
+        session.wetness = wetness;
+        frame.tyre_compound_name = tyres;
+        WeatherStrategy strategy;
+        const auto hear_on = [&](std::int32_t lap) {
+            wait(100);
+            frame.lap_number = lap;
+            tick.laps_driven = static_cast<float>(lap - 1);
+            return hear_strategy(strategy);
+        };
+        EXPECT_THAT(hear_on(11), ElementsAre(call)) << "too long to wait";
+        EXPECT_THAT(hear_on(12), ElementsAre("voice.stop_opens"));
+        EXPECT_EQ(text(), "The window for your mandatory stop opens on lap 13.");
+        EXPECT_THAT(hear_on(13), ElementsAre(call));
+    }
+}
+
 TEST_F(Weather, who_can_no_longer_come_in_on_this_lap_is_called_in_behind_the_line) {
     tick.race = true;
     tick.pace = 100;
