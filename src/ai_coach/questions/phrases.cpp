@@ -468,6 +468,11 @@ bool asks_for_a_rivals(std::string_view text) {
     return has_any(table().rivals_stems, " " + normalize_for_matching(asked) + " ");
 }
 
+bool asks_what_others_do(std::string_view text) {
+    const std::string_view asked = text.substr(end_of_remark(text));
+    return has_any(table().others_stems, " " + normalize_for_matching(asked) + " ");
+}
+
 // But "Noch mal, bitte?" and "Hey?" want an answer: courtesy alone is none.
 bool only_acknowledges(std::string_view text) {
     const std::string said = without_phrases(text, {}),

@@ -16,6 +16,8 @@ namespace ai_coach {
 [[nodiscard]] bool asks_for_advice(std::string_view text);
 // "How are his tires?", "What was her last lap?": neither does anything that is known of the driver.
 [[nodiscard]] bool asks_for_a_rivals(std::string_view text);
+// "Did the leader switch to wets?"
+[[nodiscard]] bool asks_what_others_do(std::string_view text);
 // "Copy, thanks.": he wants to hear nothing.
 [[nodiscard]] bool only_acknowledges(std::string_view text);
 // In a question about tires: "Are they worn?"

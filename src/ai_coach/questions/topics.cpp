@@ -124,9 +124,10 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     const auto is_a_state = [](Topic topic) { return topic >= penalty && topic <= rain; };
     // "Did the car ahead switch to wets?"
     const auto names_another = [&] {
-        return std::ranges::any_of(topic_stems(), [&](const TopicStems& row) {
-            return (row.topic == leader || row.topic == place) && first_stem_of(row) != padded.npos;
-        });
+        return asks_what_others_do(question)
+               || std::ranges::any_of(topic_stems(), [&](const TopicStems& row) {
+                      return (row.topic == leader || row.topic == place) && first_stem_of(row) != padded.npos;
+                  });
     };
     std::optional<Topic> found;
     std::size_t found_at = 0;

@@ -71,6 +71,13 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"de", "Soll ich auf Regenreifen wechseln?", Topic::tires_to_fit},
         {"fr", "Je passe en pluie maintenant ?", Topic::tires_to_fit},
         {"it", "Gli altri sono già sulle gomme da bagnato?", {}},
+        {"en-us", "Did the leader switch to wets?", {}},
+        {"en-us", "Are the others in for wets?", {}},
+        {"en-us", "Has anyone switched to slicks yet?", {}},
+        {"en-us", "The others are in. Do I need wets?", Topic::tires_to_fit},
+        {"de", "Hat der Führende auf Regenreifen gewechselt?", {}},
+        {"de", "Wechseln die anderen auf Regenreifen?", {}},
+        {"fr", "Les autres passent en pluie ?", {}},
         {"en-us", "How are my wets?", Topic::tires},
         // As the speech model spells them
         {"de", "Wann ist der Boxen-Stopp?", Topic::stop},
