@@ -213,7 +213,15 @@ Result<std::vector<CauseLossRow>> load_session_losses(Database& db, std::int64_t
          "ORDER BY context_id DESC LIMIT 1"},
         session_id, is_wet));
     if (!driven) return std::vector<CauseLossRow>();
-    return load_losses(db, *driven, true);
+    auto losses = TRY(load_losses(db, *driven, true));
+    // Behind a change of the weather it takes some laps until a habit shows: those of before count no more.
+    const auto last_before = TRY(db.row<std::optional<double>>(
+        {"SELECT MAX(l.completed_at - l.lap_time) FROM laps l WHERE l.session_id = ?1 AND l.lap_time > 0 AND",
+         is_wet_lap, "<> ?2"},
+        session_id, is_wet));
+    std::erase_if(losses,
+                  [&](const CauseLossRow& row) { return last_before && row.geometry_epoch < *last_before; });
+    return losses;
 }
 
 }

@@ -103,8 +103,9 @@ TEST_F(FocusOutcomes, a_session_that_turned_wet_has_the_lessons_of_its_last_laps
     const PracticeKey session = new_session();
     const auto lap = [&](bool is_wet) {
         ASSERT_TRUE(
-            db.run("INSERT INTO laps (session_id, lap_number, lap_time, is_wet) VALUES (?, 1, 150, ?)",
-                   session.session_id, is_wet));
+            db.run("INSERT INTO laps (session_id, lap_number, lap_time, completed_at, is_wet) "
+                   "VALUES (?, 1, 150, ?, ?)",
+                   session.session_id, db.now(), is_wet));
     };
     const auto lessons = [&](bool is_wet) {
         std::vector<std::int64_t> corners;
@@ -113,12 +114,14 @@ TEST_F(FocusOutcomes, a_session_that_turned_wet_has_the_lessons_of_its_last_laps
         return corners;
     };
     lose(session, 1, "brake_later", 2, 2);
+    clock.advance(std::chrono::minutes(10));
     lap(false);
     EXPECT_THAT(lessons(false), ElementsAre(1));
     EXPECT_THAT(lessons(true), IsEmpty()) << "it has just begun to rain";
     clock.advance(std::chrono::minutes(10));
-    lose(session, 3, "no_coast", 1, 2);
     lap(true);
+    EXPECT_THAT(lessons(true), IsEmpty()) << "there is nothing yet to hold a wet lap against";
+    lose(session, 3, "no_coast", 1, 2);
     EXPECT_THAT(lessons(true), ElementsAre(3));
 }
 
