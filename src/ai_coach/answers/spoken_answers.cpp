@@ -393,10 +393,10 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case pressures_to_set:
             return pressures_to_set_answer(session->tyres.value_or(Summary::Tyres{}), texts);
         case setup_changes: return changes_answer(session->setup.changes, question.question_text(), texts);
-        case tires_to_fit:  // unknown: nothing says that the others would be better
+        case tires_to_fit:  // unknown: nothing says that the others would be better, but the rain may
             return session->stop && session->stop->tyres != telemetry::Tyre::unknown
                        ? stop_answer(*session, texts)
-                       : std::nullopt;
+                       : known(session->rain);
         case leader: return leader_answer(*session, texts);
         case place: return place_answer(*session, texts);
         case setup: return setup_answer(session->setup, Balance::neither, texts);

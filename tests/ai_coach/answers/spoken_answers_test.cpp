@@ -337,6 +337,13 @@ TEST(SpokenAnswers, the_pressures_to_set_are_no_readings) {
     EXPECT_EQ(answer(tyres), "Cold, you need 26.1 and 26.1 psi at the front, 25.9 and 25.8 at the rear.");
 }
 
+TEST(SpokenAnswers, who_asks_for_other_tyres_needlessly_hears_of_the_rain) {
+    const Texts english(1);
+    const VoiceCommand question{.kind = free_form, .words = "back to slicks?"};
+    EXPECT_EQ(answer_on_topic(question, Summary{.rain = "It's raining."}, english), "It's raining.");
+    EXPECT_FALSE(answer_on_topic(question, Summary{}, english));
+}
+
 TEST(SpokenAnswers, the_weather_is_more_than_rain) {
     const Texts english(1);
     const auto answer = [&](const char* temperatures, const char* rain) {

@@ -57,6 +57,13 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"fr", "Il me met la pression derrière.", {}},
         {"es", "El de atrás me está metiendo presión.", {}},
         {"it", "Lasciami in pace.", {}},
+        // After it has happened
+        {"fr", "J'ai purgé ma pénalité ?", Topic::penalty},
+        {"it", "Ha scontato la penalità?", {}},  // another driver
+        {"en-us", "Is the damage fixed?", Topic::damage},
+        {"es", "¿Ha parado de llover?", Topic::rain},
+        {"fr", "J'ai perdu une place ?", Topic::place},
+        {"hi", "पेनल्टी पूरी हो गई?", Topic::penalty},
         // With English words in it
         {"it", "Ho preso una penalty?", Topic::penalty},
         {"it", "Quando pitto?", Topic::stop},
@@ -70,6 +77,7 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"en-us", "Should I come in for wets?", Topic::tires_to_fit},
         {"de", "Soll ich auf Regenreifen wechseln?", Topic::tires_to_fit},
         {"fr", "Je passe en pluie maintenant ?", Topic::tires_to_fit},
+        {"de", "Soll ich zurück auf Slicks?", Topic::tires_to_fit},
         {"it", "Gli altri sono già sulle gomme da bagnato?", {}},
         {"en-us", "Did the leader switch to wets?", {}},
         {"en-us", "Are the others in for wets?", {}},
