@@ -144,6 +144,7 @@ std::string notes(const Summary& session) {
         add("A time cost written with \">=\" is the ceiling the estimate was clamped to, not a reading. "
             "Treat it "
             "as a floor.");
+    if (session.this_lap_is_lost) add("The lap being driven now is INVALIDATED: it does not count.");
     add("Nothing here tells of accidents, flags, oil or stopped cars on the track. Asked about one, say "
         "that you cannot see it. Never call a place clear.");
     return text;

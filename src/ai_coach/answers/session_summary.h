@@ -100,6 +100,7 @@ struct SessionSummary {
     float last_lap = 0, personal_best = 0;
     float beaten_best = 0;  // whose place the last lap has taken
     bool last_lap_is_invalid = false;
+    bool this_lap_is_lost = false;                 // by which no race is lost
     bool last_lap_is_slow = false;                 // for a reason: it is no measure of his pace
     std::optional<std::array<Sector, 3>> sectors;  // none in a game that has none
     std::optional<Weakness> top_weakness;

@@ -404,6 +404,9 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
         case oversteer: return setup_answer(session->setup, Balance::oversteer, texts);
         case focus: return focus_answer(*session, texts);
         case lost_time: return why_slow_answer(*session, texts);
+        case this_lap:
+            return session->this_lap_is_lost ? texts.translate("recovery.invalid_first")
+                                             : status_answer(*session, texts);
         case pace: return status_answer(*session, texts);
         case stop: return stop_answer(*session, texts);
         case to_go: return to_go_answer(session->to_go, texts);

@@ -175,7 +175,8 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
         found == pressures || found == tires || found == fuel || found == energy;
     const bool is_for_model = found == something_else || found == strategy;
     if (is_for_model || (answers_with_figures && asks_for_advice(question))) return std::nullopt;
-    const bool is_on_his_drive = answers_with_figures || found == pace || found == lost_time || found == stop;
+    const bool is_on_his_drive =
+        answers_with_figures || found == pace || found == this_lap || found == lost_time || found == stop;
     if (is_on_his_drive && asks_for_a_rivals(question)) return std::nullopt;
     return found;
 }

@@ -27,6 +27,7 @@ enum class Topic : std::uint8_t {
     oversteer,
     focus,
     lost_time,
+    this_lap,  // whether it still counts
     pace,
     stop,      // whether and when
     strategy,  // before `to_go`: "How much time left in my stint?", "Can I push until the end?"
@@ -36,7 +37,7 @@ constexpr auto description(Of<Topic>) {
     return enumeration("Topic", "something_else", "temperatures", "weather", "pressures_to_set",
                        "setup_changes", "tires_to_fit", "pressures", "tires", "fuel", "energy", "penalty",
                        "damage", "rain", "leader", "place", "setup", "understeer", "oversteer", "focus",
-                       "lost_time", "pace", "stop", "strategy", "to_go");
+                       "lost_time", "this_lap", "pace", "stop", "strategy", "to_go");
 }
 
 // What a free question is about, by the stems of its words in the driver's language:

@@ -344,6 +344,18 @@ TEST(SpokenAnswers, who_asks_for_other_tyres_needlessly_hears_of_the_rain) {
     EXPECT_FALSE(answer_on_topic(question, Summary{}, english));
 }
 
+TEST(SpokenAnswers, a_lost_lap_is_not_answered_with_the_one_before) {
+    Texts german(1);
+    german.set_language("de");
+    Summary session{.last_lap = 90, .personal_best = 90, .this_lap_is_lost = true};
+    const auto answer = [&](const char* words) {
+        return answer_on_topic({.kind = free_form, .words = words}, session, german).value();
+    };
+    EXPECT_EQ(answer("Zählt die Runde noch?").find("1:30.0"), std::string::npos);
+    session.this_lap_is_lost = false;
+    EXPECT_NE(answer("Zählt die Runde noch?").find("1:30.0"), std::string::npos);
+}
+
 TEST(SpokenAnswers, the_weather_is_more_than_rain) {
     const Texts english(1);
     const auto answer = [&](const char* temperatures, const char* rain) {

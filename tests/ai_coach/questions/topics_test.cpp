@@ -63,6 +63,9 @@ TEST(Topics, are_found_by_the_stems_of_the_drivers_language) {
         {"en-us", "Is the damage fixed?", Topic::damage},
         {"es", "¿Ha parado de llover?", Topic::rain},
         {"fr", "J'ai perdu une place ?", Topic::place},
+        {"en-us", "Does this lap still count?", Topic::this_lap},
+        {"de", "Zählt die Runde noch?", Topic::this_lap},
+        {"en-us", "Where did I lose the lap time?", {}},
         {"hi", "पेनल्टी पूरी हो गई?", Topic::penalty},
         // With English words in it
         {"it", "Ho preso una penalty?", Topic::penalty},
