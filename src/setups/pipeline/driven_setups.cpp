@@ -53,8 +53,8 @@ std::vector<Group> groups_of(DrivenSetups members) {
     return groups;
 }
 
-Winner winner_of(const Group& best, const std::vector<Group>& groups) {
-    Winner winner{&best.newest(), {}};
+Winner winner_of(const Group& best, const std::vector<Group>& groups, bool is_newest) {
+    Winner winner{&best.newest(), {}, is_newest};
     for (const Group& other : groups)
         for (std::size_t i = 0; i < ranked_levers.size(); ++i)
             if (other.values[i] != best.values[i]) winner.decided.set(i);
@@ -312,6 +312,7 @@ std::optional<Winner> learned_winner(const DrivenSetups& all, VariantKey variant
             variant.text(), groups.size(), laps_to_tell);
         return std::nullopt;
     }
+    const SetupSnapshot* newest = &groups.front().newest();
     std::ranges::stable_sort(groups, {}, [](const Group& group) { return pooled_pace(group).mean; });
     const PooledPace best = pooled_pace(groups[0]), next = pooled_pace(groups[1]);
     const bool have_spreads = best.spread && next.spread;
@@ -326,7 +327,7 @@ std::optional<Winner> learned_winner(const DrivenSetups& all, VariantKey variant
             variant.text(), best.mean, next.mean, gap, margin);
         return std::nullopt;
     }
-    const Winner winner = winner_of(groups[0], groups);
+    const Winner winner = winner_of(groups[0], groups, &groups[0].newest() == newest);
     pipeline_log.info(
         "[SETUP] CVX-3984: '{}' learned from {} recorded setups - winner averaged {:.3f}s, {:.3f}s clear of "
         "the "
@@ -355,7 +356,7 @@ std::optional<Winner> fuel_matched_setup(const DrivenSetups& all, VariantKey var
             variant.text(), ranking.groups.size(), ranking.duels.size(), laps_to_tell, fuel_band_l);
         return std::nullopt;
     }
-    const Winner winner = winner_of(*best, ranking.groups);
+    const Winner winner = winner_of(*best, ranking.groups, best == ranking.last);
     const auto beaten = ranking.beaten_by(*best);
     pipeline_log.info(
         "[SETUP] CVX-5985: '{}' runs the sheet of session {} ({} type), faster at matching fuel than {} "
@@ -364,18 +365,6 @@ std::optional<Winner> fuel_matched_setup(const DrivenSetups& all, VariantKey var
         variant.text(), winner.snapshot->session_id, winner.snapshot->session_type, beaten.size(),
         fmt::join(beaten, ","), decided_names(winner));
     return winner;
-}
-
-const DrivenSetup* last_comparable(const DrivenSetups& driven) {
-    const DrivenSetup* last = nullptr;
-    for (const Group& group : groups_of(driven)) {
-        std::size_t laps = 0;
-        for (const DrivenSetup* setup : group.members) laps += setup->laps.size();
-        if (laps < laps_to_tell) continue;
-        const DrivenSetup* newest = *std::ranges::find_if(group.members, was_driven);
-        if (!last || newest->snapshot.created_at > last->snapshot.created_at) last = newest;
-    }
-    return last;
 }
 
 bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& now, const Garage& garage) {
@@ -435,8 +424,7 @@ std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey va
     if (!was_driven_last) return std::nullopt;
     // The next file goes back as well when only the pace of whole sessions speaks for an older one.
     const auto winner = learned_winner(driven, variant);
-    const DrivenSetup* last = last_comparable(driven);
-    if (!winner || !last || winner->snapshot->created_at >= last->snapshot.created_at) return std::nullopt;
+    if (!winner || winner->is_newest) return std::nullopt;
     const auto snapshot_of = [](const DrivenSetup* setup) { return &setup->snapshot; };
     return Regression{*newest, *std::ranges::find(driven, winner->snapshot, snapshot_of)};
 }

@@ -78,6 +78,7 @@ using DrivenSetups = std::vector<const DrivenSetup*>;  // of one weather, the ne
 struct Winner {
     const SetupSnapshot* snapshot;
     std::bitset<ranked_levers.size()> decided;  // on the other levers all setups agree
+    bool is_newest = false;                     // of those that were compared
 };
 
 // By the pace of the sessions of this variant, on a track as hot as in the last one.
@@ -85,9 +86,6 @@ struct Winner {
 // By laps with the same fuel on board, in sessions of one kind, on tires of a like age and a track as hot. A
 // setup that won in another kind of session counts, too.
 [[nodiscard]] std::optional<Winner> fuel_matched_setup(const DrivenSetups& driven, VariantKey variant);
-
-// The newest with enough laps for a comparison, however many sessions they took. Null: none has.
-[[nodiscard]] const DrivenSetup* last_comparable(const DrivenSetups& driven);
 
 // Whether the bars and the wing have gone four clicks from a setup that was no slower. Where the game does
 // not show which file is loaded, perhaps none of them was.

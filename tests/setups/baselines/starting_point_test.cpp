@@ -332,6 +332,25 @@ TEST_F(Driven, what_the_next_file_goes_back_from_was_slower) {
     EXPECT_FALSE(find_regression(driven, race_dry)) << "chance";
 }
 
+TEST_F(Driven, what_was_never_compared_was_not_slower) {
+    const auto drive_in = [&](VariantKey variant, std::int32_t wing, std::int32_t laps, double seconds) {
+        DrivenSetup& added = add(wing, seconds, laps, variant);
+        drive(added, laps, seconds, 45);
+        added.snapshot.created_at = -static_cast<std::int64_t>(kept.size());
+    };
+    drive_in(race_dry, 5, 9, 101);
+    drive_in(practice_dry, 5, 3, 100);  // before the race
+    drive_in(practice_dry, 6, 9, 100);
+    drive_in(practice_dry, 7, 9, 100.8);
+    for (DrivenSetup& each : kept)
+        if (each.snapshot.rear_wing == 7)
+            for (database::LapFuelRow& lap : each.laps) lap.fuel = 15;
+    EXPECT_EQ(session_of(learned_winner(driven, practice_dry)), "3");
+    EXPECT_FALSE(find_regression(driven, practice_dry));
+    build_race_companion(setup, practice_dry, driven, known_car(GameKind::ACC, setup.car));
+    EXPECT_EQ(setup.values.rear_wing, 5);
+}
+
 TEST_F(Driven, a_balance_that_was_driven_for_long_may_go_a_click_further) {
     const std::int32_t usual = setup.values.front_arb;
     for (const auto& [laps, softest] : {std::pair(19U, usual - 2), {20U, usual - 3}}) {
