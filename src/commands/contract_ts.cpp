@@ -4,6 +4,7 @@
 #include "base/record/typescript.h"
 #include "driving/step/coaching_topics.h"
 #include "names/acc_car_models.h"
+#include "names/corner_words.h"
 #include "names/games.h"
 #include "names/track_identity.h"
 #include "overlays/catalogue.h"
@@ -94,6 +95,11 @@ std::string names_ts() {
               [](const names::Game& game) { return names::is_setup_export_game(game.kind); });
     yes_or_no("sessionKinds", "Which games tell practice, qualifying and race apart",
               [](const names::Game& game) { return game.can.session_kinds; });
+    text +=
+        "};\n\n// The words in what the coach calls a corner, in all his languages, and the English ones\n"
+        "export const cornerWords: Record<string, string> = {\n";
+    for (const auto& [word, english] : names::english_corner_words())
+        text += fmt::format("  {}: {},\n", to_json(word), to_json(english));
     text += "};\n\n// What the coach speaks of, by level\nexport const topics = {\n";
     for (const auto& [level, categories] : coach_topics())
         text += fmt::format("  \"{}\": {},\n", level, to_json(categories));

@@ -1,9 +1,9 @@
 #include "database/coaching/tip_trends.h"
 
 #include "base/text.h"
-#include "base/texts.h"
 #include "database/driving/car_models.h"
 #include "database/driving/lap_rules.h"
+#include "names/corner_words.h"
 
 #include <algorithm>
 #include <map>
@@ -50,23 +50,15 @@ TrendDirection direction_of(const Sessions& sessions) {
     return change < -noticeable ? TrendDirection::improving : TrendDirection::stable;
 }
 
-// "Turn {n}", as the coach says it in each language
-const std::vector<std::string>& numbered_corners() {
-    static const std::vector<std::string> found = [] {
-        std::vector<std::string> wordings;
-        for (const auto& [language, texts] : built_in_texts())
-            if (const auto said = texts.find("corner.turn_n"); said != texts.end())
-                wordings.insert(wordings.end(), said->second.begin(), said->second.end());
-        return wordings;
-    }();
-    return found;
-}
-
-std::string without_turn(const std::string& category) {
-    const auto corner = category.rfind(':'), number = category.find_last_not_of("0123456789") + 1;
-    if (corner == category.npos || number == category.size()) return category;
-    const std::string wording = category.substr(corner + 1, number - corner - 1) + "{n}";
-    return std::ranges::count(numbered_corners(), wording) ? category.substr(0, corner) : category;
+// What is said of a corner is one topic, whatever the corner was called that day. Without its number the same
+// is said of any: a fifth corner is another one on each track.
+std::string topic_of(const std::string& category, bool join_turns) {
+    const auto colon = category.rfind(':');
+    if (colon == category.npos) return category;
+    const std::string corner = names::corner_in_english(std::string_view(category).substr(colon + 1));
+    const bool is_number =
+        corner.starts_with("Turn ") && corner.find_first_not_of("0123456789", 5) == corner.npos;
+    return category.substr(0, colon) + (join_turns && is_number ? "" : ":" + corner);
 }
 
 Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& sessions, LevelOfCategory level,
@@ -82,8 +74,7 @@ Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& ses
             GROUP BY category, reason)sql",
                                                                              sessions[i].session_id)));
         for (const auto& [category, reason, tips, played] : groups) {
-            const std::pair topic(join_turns ? without_turn(category) : category,
-                                  loop_cause(category, reason));
+            const std::pair topic(topic_of(category, join_turns), loop_cause(category, reason));
             Sessions& counts = topics.try_emplace(topic, sessions).first->second;
             counts[i].total_tips += tips;
             counts[i].played_tips += played;

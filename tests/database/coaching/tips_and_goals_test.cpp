@@ -125,6 +125,21 @@ TEST_F(Remembered, a_fifth_corner_is_another_one_on_each_track) {
     EXPECT_EQ(get_coaching_tip_trends(db, spa, porsche, 30, "acc", level)->size(), 3);
 }
 
+TEST_F(Remembered, a_corner_is_one_topic_in_every_language) {
+    for (const auto& [numbered, named] : {std::pair("Turn 9", "Fagnes Right 1"),
+                                          {"Kurve 9", "Fagnes rechts 1"},
+                                          {"टर्न 9", "टर्न 12, Fagnes राइट 1"}}) {
+        const std::int64_t session = start({});
+        for (const char* corner : {numbered, named})
+            say({.session_id = session, .category = fmt::format("loop_action:L1:{}", corner)});
+    }
+    const auto trends = get_coaching_tip_trends(db, spa, porsche, 30, "acc", level).value();
+    ASSERT_EQ(trends.size(), 2);
+    EXPECT_EQ(std::tuple(trends[0].category, trends[0].total_tips),
+              std::tuple("loop_action:L1:Fagnes Right 1", 3));
+    EXPECT_EQ(std::tuple(trends[1].category, trends[1].total_tips), std::tuple("loop_action:L1:Turn 9", 3));
+}
+
 TEST_F(Remembered, a_goal_knows_where_the_driver_started) {
     ASSERT_TRUE(set_user_goal(db, {"Nürburgring"}, porsche, 107.5));
     EXPECT_EQ(get_user_goals(db, {}, {})->at(0).start_pb, 0);

@@ -46,6 +46,8 @@ test("a corner that was learned anew since is still the one that cost the most",
   expect(worst).toMatchObject({ name: "Pouhon", speeds: [NaN, NaN, NaN] });
   expect(others).toHaveLength(5);
   expect(cornerSaid("Turn 2, Pouhon", [...others, worst!])).toBe(worst); // its number was another one then
+  const right = { number: 6, id: "Fagnes Right 1", name: "Fagnes droite 1" };
+  expect(["Fagnes rechts 1", "Virage 6, Fagnes droite 1", "Fagnes राइट 1"].map((said) => cornerSaid(said, [worst!, right]))).toEqual([right, right, right]);
 });
 
 test("what the best lap gained on the next best one is not taken for a loss of the others", async () => {

@@ -1,3 +1,4 @@
+import { cornerWords } from "../../../bridge/names";
 import type { Answer } from "../../../bridge/program";
 import { cornerName } from "../../../parts/figures";
 import { text, texts } from "../../../state/texts.svelte";
@@ -54,11 +55,12 @@ export function cornersOf(report: Report) {
 }
 export type Corner = ReturnType<typeof cornersOf>[number];
 
-// A line has its corner as the coach says it: "Raidillon", "Turn 4", "Kurve 4, Raidillon" or "T4". The name goes first:
-// where corners were learned anew since, another one has that number.
+// A line has its corner as the coach said it that day: "Raidillon", "Turn 4", "Kurve 4, Raidillon", "Fagnes rechts 1" or
+// "T4". The name goes first: where corners were learned anew since, another one has that number.
 export function cornerSaid<Known extends Pick<Corner, "number" | "id" | "name">>(label: string | null, corners: Known[]) {
   const [, turn, name = label] = /^(?:T|\S+ )(\d+)(?:, (.+))?$/.exec(label ?? "") ?? [];
-  return corners.find((corner) => corner.id === name || corner.name === name) ?? corners.find(({ number }) => number === Number(turn));
+  const english = name?.replace(/[^ ()\d]+(?=\)?(?: \d+)?$)/, (word) => cornerWords[word] ?? word);
+  return corners.find((corner) => corner.id === english || corner.name === name) ?? corners.find(({ number }) => number === Number(turn));
 }
 
 // The corner that the coach has practised: what costs the most may have no cause that he could name. In others he may
