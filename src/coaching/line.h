@@ -54,6 +54,7 @@ struct CoachingMessage {
 
     // Filled in by the queue
     std::uint64_t id = 0;
+    std::string language;    // of the text: the driver may choose another one while the line waits
     double enqueued_at = 0;  // seconds of the loop's clock
     double wait_limit_s = 0;
     bool prepared = false;

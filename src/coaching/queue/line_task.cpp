@@ -39,12 +39,13 @@ std::optional<SpokenLine> hand_over(MessageQueue& message_queue, std::string_vie
     queue.current->handed_over = true;
     voice.line_in_flight = true;
     voice.idle = false;
-    const bool translated = !line.key.empty() || line.standalone;
+    const CoachingMessage& spoken = host ? *host : line;
     return SpokenLine{.line_id = line.id,
-                      .text = (host ? *host : line).text,
-                      .language = translated ? queue.texts->language() : std::string(Texts::english),
+                      .text = spoken.text,
+                      // The corner coach's lines are worded anew in another language.
+                      .language = is_segment_line(spoken) ? queue.texts->language() : spoken.language,
                       .voice = std::string(voice_id),
-                      .sound = sound_of(host ? *host : line),
+                      .sound = sound_of(spoken),
                       .said_first = host ? sound_of(line) : nullptr,
                       .expression = expression(line, voice_id),
                       .number = ++voice.generation,

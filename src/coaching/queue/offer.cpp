@@ -129,6 +129,8 @@ static void find_words(QueueCore& queue, CoachingMessage& line) {
 Answer prepare(Offer& offer) {
     CoachingMessage& line = offer.line;
     if (!line.prepared) {
+        const bool is_translated = !line.key.empty() || line.standalone;
+        line.language = is_translated ? offer.queue.texts->language() : std::string(Texts::english);
         if (line.text.empty() && !line.key.empty()) find_words(offer.queue, line);
         if (!line.suffix.empty()) append_sentence(line.text, std::exchange(line.suffix, {}));
         remove_braces(line);

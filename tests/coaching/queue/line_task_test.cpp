@@ -151,6 +151,21 @@ TEST_F(LineTask, speaks_english_where_the_language_lacks_the_line) {
     EXPECT_FALSE(main_log.has("missing key"));
 }
 
+TEST_F(LineTask, a_line_that_waited_while_the_language_changed_is_spoken_in_its_own) {
+    std::string language;
+    speak.synthesize = [&](const SpokenLine& line) {
+        language = line.language;
+        return sound_of_text(line.text);
+    };
+    offer(rain);
+    coach.texts.set_language("de");
+    drive(1);
+    EXPECT_EQ(language, "en-us");
+    offer({.key = "weather.rain_stop", .priority = Priority::high, .expiry_s = 60, .category = "track"});
+    drive(40);
+    EXPECT_EQ(language, "de");
+}
+
 TEST_F(LineTask, an_old_task_does_not_touch_the_flags_of_a_newer_line) {
     offer(rain);
     SpokenLine old;
