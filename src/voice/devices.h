@@ -18,7 +18,8 @@ constexpr auto description(Of<AudioDevice>) {
 // What the settings call a device, as the system wants it: none for "" and "default".
 [[nodiscard]] std::optional<std::string> named_device(std::string_view setting);
 
-// The devices that the user may choose from. The system is asked once, until `reset`. For any thread.
+// The devices that the user may choose from. The system is asked once, until `reset` or `list_anew`. For any
+// thread.
 class AudioDevices {
 public:
     explicit AudioDevices(platform::AudioSystem& system) : system_(system) {}
@@ -28,6 +29,7 @@ public:
     [[nodiscard]] std::vector<AudioDevice> list(platform::AudioDirection direction);
     // Asked anew each time: a headset may be switched on at any moment.
     [[nodiscard]] bool has_output();
+    void list_anew() { known_.lock()->lists.clear(); }
     void reset();
 
 private:

@@ -269,6 +269,7 @@ void AudioOutput::look_for_output() {
     if (!system.open_output(name, format, [](std::span<std::int16_t> out) { std::ranges::fill(out, 0); }))
         return;
     start_player();
+    if (player_) parts_.devices.list_anew();
     failed_with_output_ = !player_;
 }
 
@@ -286,6 +287,8 @@ void AudioOutput::watch_device() {
     const bool available =
         std::ranges::any_of(parts_.devices.system().devices(output),
                             [&](const auto& device) { return !name || device.name == name; });
+    // Else the page calls a headset gone that is heard again.
+    if (std::exchange(was_available_, available) != available) parts_.devices.list_anew();
     if (follow_default_device()) return log_health(available);
     if (!available && !trouble_.missing) {
         audio_log.warning("[AUDIO] Output device disconnected (not functional)");

@@ -76,6 +76,7 @@ private:
     std::optional<Instant> quiet_since_, played_at_;
 
     std::optional<std::string> default_device_;
+    bool was_available_ = true;  // the chosen device
     struct Trouble {
         int silent_plays = 0, reported_plays = 0;
         bool missing = false, reported_missing = false;

@@ -210,6 +210,27 @@ TEST_F(Output, the_device_is_watched_every_second_and_later_every_ten) {
     EXPECT_EQ(system.opened, 3);
 }
 
+TEST_F(Output, the_list_of_devices_tells_whether_the_chosen_headset_is_there) {
+    start("Headset");
+    const auto is_listed = [&] {
+        return std::ranges::count(devices.list(platform::AudioDirection::output), "Headset",
+                                  &AudioDevice::name)
+               == 1;
+    };
+    const auto all = system.listed;
+    for (const auto& back : {all[0], all[1]}) {  // the system may make it the default at once
+        EXPECT_TRUE(is_listed());
+        system.listed = {all[0]};
+        system.usual = all[0];
+        wait(10s);
+        EXPECT_FALSE(is_listed());
+        system.listed = all;
+        system.usual = back;
+        wait(10s);
+    }
+    EXPECT_TRUE(is_listed());
+}
+
 TEST_F(Output, switching_keeps_the_old_stream_when_the_new_one_fails) {
     start();
     for (const auto& [asked, opened] :
@@ -267,6 +288,7 @@ TEST_F(Output, a_headset_that_comes_after_the_start_is_found) {
     system.refuses = false;
     wait(10s);
     EXPECT_EQ(system.newest()->device, "Headset");
+    EXPECT_EQ(devices.list(platform::AudioDirection::output).size(), 2U);
     send(PlayPcm16{tone(1)});
     EXPECT_THAT(system.listen(1), Each(257));
 }
