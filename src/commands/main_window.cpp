@@ -35,7 +35,7 @@ void show_main_window(shell::Shell& windows, const settings::SettingsStore& sett
     const auto config = settings.get();
     if (config->ui.main_window_x && config->ui.main_window_y) {
         const shell::Point corner{*config->ui.main_window_x, *config->ui.main_window_y};
-        if (shell::monitor_at(corner)) window->move_to(corner);
+        if (shell::is_in_sight(corner)) window->move_to(corner);
     }
     window->show();
 }

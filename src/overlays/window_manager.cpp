@@ -219,7 +219,7 @@ void WindowManager::arrange_layout_editor(const settings::Config& config,
     made.size = {420, 720};
     made.for_capture = config.ui.vr_capture_mode;
     if (const auto x = config.ui.layout_editor_x, y = config.ui.layout_editor_y;
-        x && y && shell::monitor_at({*x, *y}))
+        x && y && shell::is_in_sight({*x, *y}))
         made.position = {*x, *y};
     else
         made.position = place_beside(overlays, made.size, *monitors());

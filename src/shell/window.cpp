@@ -35,4 +35,9 @@ std::optional<Monitor> monitor_at(Point point) {
     return std::nullopt;
 }
 
+bool is_in_sight(Point corner) {
+    constexpr double frame = 16;
+    return monitor_at({corner.x + frame, corner.y + frame}).has_value();
+}
+
 }

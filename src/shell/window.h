@@ -41,6 +41,8 @@ constexpr auto description(Of<Monitor>) {
 }
 [[nodiscard]] std::vector<Monitor> monitors();                 // the primary one first
 [[nodiscard]] std::optional<Monitor> monitor_at(Point point);  // none between them
+// Whether a window with this corner would be seen: the frame of one at the edge begins a little outside.
+[[nodiscard]] bool is_in_sight(Point corner);
 [[nodiscard]] Point pointer_position();
 [[nodiscard]] bool desktop_is_dark();
 

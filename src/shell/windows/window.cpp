@@ -72,7 +72,7 @@ Win32Window::Win32Window(const WindowSettings& settings, Win32Desktop& desktop, 
     : Window(settings, std::move(hear)), desktop_(desktop), settings_(settings), size_(settings.size) {
     create_frame();
     resize(settings.size);
-    if (!settings.position) pull_into_sight();
+    if (!is_overlay()) pull_into_sight();
     const bool composed = is_overlay() && draws_page_itself();
     if (!composed)
         ground_ = CreateWindowExW(0, ground_class, L"", WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0,
@@ -174,9 +174,9 @@ void Win32Window::fit_page() {
     web_page_->window_moved();
 }
 
-// Windows chooses a corner without regard to the size.
+// Windows chooses a corner without regard to the size, and a stored one may be from a larger screen.
 void Win32Window::pull_into_sight() {
-    const RECT room = room_at({place_.left, place_.top});
+    const RECT room = room_at({(place_.left + place_.right) / 2, (place_.top + place_.bottom) / 2});
     const LONG left = std::max(std::min(place_.left, room.right - width(place_)), room.left);
     const LONG top = std::max(std::min(place_.top, room.bottom - height(place_)), room.top);
     SetWindowPos(frame_, nullptr, left, top, 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
@@ -260,6 +260,7 @@ void Win32Window::move_to(Point position) {
     const UINT dots = GetDpiForWindow(frame_);
     move();
     if (GetDpiForWindow(frame_) != dots) move();  // see follow_scale
+    if (!is_overlay()) pull_into_sight();
 }
 
 void Win32Window::resize(Size size) {
