@@ -24,6 +24,11 @@ std::optional<SectorEnd> SectorClock::step(const telemetry::TelemetryData& frame
     return end;
 }
 
+void SectorClock::go_back(bool over_line) {
+    sector_.reset();
+    if (over_line) ended_at_ms_ = ended_in_last_lap_ms_;
+}
+
 void SectorClock::remember_times(const telemetry::TelemetryData& frame) {
     sector_time_ms_ = frame.last_sector_time;
     lap_time_ms_ = frame.current_lap_time_ms;
@@ -50,7 +55,7 @@ SectorEnd SectorClock::end_sector(std::int32_t index, const telemetry::Telemetry
         frame.last_sector_time, sector_time_ms_, ends_lap ? " [LAP_COMPLETE]" : "");
     last_lap_ms_ = frame.last_lap_time_ms;
     if (ends_lap)
-        ended_at_ms_ = {};
+        ended_in_last_lap_ms_ = std::exchange(ended_at_ms_, {});
     else
         ended_at_ms_[static_cast<std::size_t>(index)] = ended_at;
     return {.index = index, .time_ms = time, .ends_lap = ends_lap};
@@ -63,7 +68,8 @@ std::int32_t SectorClock::time_at_finish_line(std::int32_t began_at,
         const bool is_new = frame.last_lap_time_ms != last_lap_ms_;
         return is_new ? std::max(frame.last_lap_time_ms - began_at, 0) : 0;
     }
-    return frame.last_sector_time > 0 ? frame.last_sector_time : sector_time_ms_;
+    if (frame.last_sector_time > 0) return frame.last_sector_time;
+    return frame.times_sectors ? 0 : sector_time_ms_;  // there it was the sector before
 }
 
 }

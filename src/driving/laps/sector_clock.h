@@ -23,7 +23,7 @@ public:
     // Data that stands still is passed over, but its times may go on.
     void remember_times(const telemetry::TelemetryData& frame);
     // A flashback: the sector that the car was in has not ended.
-    void go_back() { sector_.reset(); }
+    void go_back(bool over_line);
 
 private:
     SectorEnd end_sector(std::int32_t index, const telemetry::TelemetryData& frame);
@@ -31,9 +31,10 @@ private:
                                                    const telemetry::TelemetryData& frame) const;
 
     std::optional<std::int32_t> sector_;
-    std::int32_t sector_time_ms_ = 0, lap_time_ms_ = 0;  // of the last frame
-    std::int32_t last_lap_ms_ = 0;                       // as the game told it when the last sector ended
-    std::array<std::int32_t, 10> ended_at_ms_{};         // each sector of this lap, into the lap
+    std::int32_t sector_time_ms_ = 0, lap_time_ms_ = 0;    // of the last frame
+    std::int32_t last_lap_ms_ = 0;                         // as the game told it when the last sector ended
+    std::array<std::int32_t, 10> ended_at_ms_{};           // each sector of this lap, into the lap
+    std::array<std::int32_t, 10> ended_in_last_lap_ms_{};  // a flashback may lead back there
 };
 
 }

@@ -127,7 +127,7 @@ void watch_position(DrivingState& state, Tick& tick) {
     const telemetry::DriveEvents& events = tick.frame_tick.events;
     if (events.flashback) {
         state.track.corners.under_way.clear();
-        state.track.sector_clock.go_back();
+        state.track.sector_clock.go_back(events.lap_begins_anew);
         if (events.lap_begins_anew) take_back_laps(state, tick.frame.lap_number);
     }
     const auto& carried_off = events.carried_off;

@@ -46,6 +46,33 @@ TEST(SectorClock, times_the_last_sector_when_the_lap_s_clock_began_anew_before_i
     }
 }
 
+// F1 tells the first two alone.
+TEST(SectorClock, takes_no_other_sector_for_the_last_one_behind_a_flashback_over_the_line) {
+    const LogCapture log;
+    SectorClock clock;
+    telemetry::TelemetryData frame{.speed = 200};
+    frame.times_sectors = true;
+    const auto drive = [&](std::int32_t sector, std::int32_t told, std::int32_t lap_time) {
+        frame.sector_index = sector;
+        frame.last_sector_time = told;
+        frame.current_lap_time_ms = lap_time;
+        const auto end = clock.step(frame);
+        return end ? end->time_ms : -1;
+    };
+    drive(2, 29'000, 80'000);
+    EXPECT_EQ(drive(0, 0, 10), 0) << "nobody saw it begin";
+    drive(0, 0, 32'000);
+    EXPECT_EQ(drive(1, 32'000, 32'010), 32'000);
+    drive(1, 32'000, 61'000);
+    EXPECT_EQ(drive(2, 29'000, 61'010), 29'000);
+    drive(2, 29'000, 95'000);
+    EXPECT_EQ(drive(0, 0, 10), 34'000);
+    clock.go_back(true);
+    drive(2, 29'000, 90'000);
+    drive(2, 29'000, 94'800);
+    EXPECT_EQ(drive(0, 0, 10), 33'800);
+}
+
 TEST(ChassisFigures, tell_how_low_and_how_hard_a_lap_was_driven) {
     const LogCapture log;
     ChassisFigures chassis;
