@@ -61,7 +61,7 @@ void on_overlay_hotkey(const Actions& to, const std::string& name) {
     const auto config = to.settings.get();
     const settings::OverlayConfig* overlay = config->ui.overlays.find(name);
     if (!overlay) return log_info("[OVERLAY-HOTKEY] Unknown overlay '{}', binding stale?", name);
-    const bool enabled = !overlay->enabled;
+    const bool enabled = !overlay->enabled || to.overlays.hidden();  // what nobody sees he wants to see
     if (const auto saved = to.overlays.set_enabled(name, enabled); !saved)
         log_info("[OVERLAY-HOTKEY] Save failed for '{}': {}", name, saved.error().text);
     overlay_hotkey_fired.emit(to.pages, {name, enabled});

@@ -93,5 +93,15 @@ TEST_F(ActionsTest, a_hotkey_finds_its_overlay_by_either_name) {
     EXPECT_TRUE(log.has("[OVERLAY-HOTKEY] Unknown overlay 'gone', binding stale?"));
 }
 
+TEST_F(ActionsTest, the_hotkey_of_an_overlay_that_is_hidden_with_all_others_leaves_it_on) {
+    ASSERT_TRUE(
+        store->change([](settings::Config& config) { config.ui.overlays.find("fuel")->enabled = true; }));
+    for (const bool all_hidden : {true, false}) {
+        hidden = all_hidden;
+        actions.carry_out(HotkeyPressed{"fuel"});
+        EXPECT_EQ(std::exchange(told, {}).front(), all_hidden ? "fuel true" : "fuel false");
+    }
+}
+
 }
 }
