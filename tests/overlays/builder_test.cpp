@@ -1293,6 +1293,20 @@ TEST_F(Feeds, a_stop_is_timed_from_pit_entry_to_the_track) {
     EXPECT_NEAR(*stops[0].lane_ms, 3300, 1);
 }
 
+TEST_F(Feeds, a_flashback_out_of_the_pits_takes_the_stop_back) {
+    add_car(1, 1);
+    for (frame.lap_number = 1; frame.lap_number < 5; ++frame.lap_number) run(10);
+    for (const bool in_pits : {true, false}) {
+        frame.is_in_pit = frame.is_in_pit_lane = in_pits;
+        cars()[0].pit_status = in_pits ? CarLocation::InPitBox : CarLocation::OnTrack;
+        frame.current_lap_time_ms = in_pits ? 80'000 : 75'000;
+        frame.signs.times_gone_back += !in_pits;
+        run(10);
+        EXPECT_EQ(feed<StintData>("stint")->laps, in_pits ? 0 : 4);
+    }
+    EXPECT_TRUE(feed<PitTrackerData>("pit_tracker")->recent.empty());
+}
+
 TEST_F(Feeds, the_last_lap_is_known_where_one_follows_when_the_time_is_up) {
     Car& leader = add_car(1, 1);
     frame.session.session_type = telemetry::session_type::race;

@@ -142,7 +142,10 @@ bool PitStops::follow_wear(const telemetry::TelemetryData& frame) {
 
 void PitStops::step(const Moment& now) {
     // Some pit lanes have the line behind the boxes.
+    const bool was_stop = own_stop_;
     own_stop_ = now.frame.is_in_pit || (own_stop_ && now.frame.is_in_pit_lane) || follow_wear(now.frame);
+    if (own_stop_ && !was_stop) first_lap_before_stop_ = own_first_lap_;
+    if (was_stop && !own_stop_ && now.tick.events.flashback) own_first_lap_ = first_lap_before_stop_;
     if (own_stop_ || now.frame.lap_number <= own_first_lap_.value_or(1))
         own_first_lap_ = now.frame.lap_number;
     if (now.field.on_best_laps) return;  // there the garage is no stop
@@ -156,7 +159,7 @@ void PitStops::step(const Moment& now) {
         }
         stints.was_on_track = is_running(now.frame.session);
         const auto since = std::exchange(stints.in_lane_since, std::nullopt);
-        if (!since) continue;
+        if (!since || now.tick.events.flashback) continue;
         recent_.push_front({car.id, name_among(now.field, car), car.car_number, car.lap_number,
                             saturated<std::int32_t>(seconds_between(*since, now.tick.at) * 1000)});
         if (recent_.size() > most_stops) recent_.pop_back();

@@ -104,7 +104,7 @@ private:
     std::map<std::int32_t, Stints> cars_;
     std::deque<PitStopRow> recent_;  // newest first
     std::vector<double> stint_laps_;
-    std::optional<std::int32_t> own_first_lap_;
+    std::optional<std::int32_t> own_first_lap_, first_lap_before_stop_;
     bool own_stop_ = false;  // until he has left the pit lane
     float last_wear_ = 0;
 };
