@@ -25,18 +25,29 @@ export function streamSource(key: string, opened: (isOpen: boolean) => void): So
     async listen(to) {
       const isAnotherSession = sessionWatch();
       let hasField = false;
+      let [track, hasCars, lookedAt] = ["", false, -Infinity]; // where the field is
       let silence: ReturnType<typeof setTimeout>;
       function hear(feeds: Feeds) {
         if (isAnotherSession(feeds)) (to.newSession(), (hasField = false));
-        hasField ||= Boolean(feeds.timing_tower);
+        hasCars = Boolean(feeds.timing_tower);
+        hasField ||= hasCars;
+        track = feeds.timing_tower?.track_name || track;
         // A game that closes first loses its cars: the result stays on air. A replay does end with it, and so does a fight.
         to.feeds(hasField && !feeds.timing_tower ? { camera_state: feeds.camera_state, battle_box: null } : feeds);
         clearTimeout(silence);
         silence = setTimeout(() => to.feeds({ camera_state: null, battle_box: null }), 4000);
       }
+      // Some games tell of no other cars: their race must not run beneath the result of the last one. In its menu a game
+      // may name any track, or none.
+      function drive(frame: TelemetryData) {
+        lookedAt = performance.now();
+        const isElsewhere = frame.speed > 1 && frame.track && frame.track !== "Unknown" && frame.track !== track;
+        if (hasField && isElsewhere) (to.newSession(), (hasField = false));
+        if (key === "track_briefing" && !hasField) to.feeds({ track: frame.track });
+      }
       function message(type: string, read: () => unknown) {
         if (type === "overlay_data") hear(read() as Feeds);
-        else if (type === "telemetry" && key === "track_briefing" && !hasField) to.feeds({ track: (read() as TelemetryData).track });
+        else if (type === "telemetry" && !hasCars && performance.now() - lookedAt >= 1000) drive(read() as TelemetryData);
       }
       to.look(look(document.documentElement.dataset.units));
       let wasOpen = false;
