@@ -7,17 +7,22 @@ import { manualReplay, withNews } from "./events";
 const cars = [-2, 0, 1, 2, 3].map((id) => ({ id, pit: Number(id === 1) }) as TimingTowerEntry);
 const event = (event_type: BroadcastEventType, second: number, car_index: number) => ({ event_type, time_ms: second * 1000, car_index }) as BroadcastEvent;
 
-// Every cut with its second. The game keeps listing what has happened, and plays a replay for as long as was asked.
-function broadcast(happenings: BroadcastEvent[], [from, to]: [number, number], bufferFrom = 0, field = (_: number): Omit<Field, "camera"> => ({ cars })) {
+// Every cut with its second. The game keeps listing what has happened, and plays a replay for as long as was asked. Others
+// may ask for one, too, or for a car.
+function broadcast(happenings: BroadcastEvent[], [from, to]: [number, number], bufferFrom = 0, field = (_: number): Omit<Field, "camera"> => ({ cars }),
+  others: { replay?: number; watch?: [second: number, car: number] } = {}) {
   const cuts: [number, Cut][] = [];
   const listed = (now: number) => withNews([], happenings.filter(({ time_ms }) => time_ms <= now));
-  let [state, replayEnd] = [startDirector(listed(from * 1000), from * 1000), 0];
+  let [state, replayEnd, shown] = [startDirector(listed(from * 1000), from * 1000), 0, -1];
   for (let now = from * 1000; now <= to * 1000; now += 1000) {
-    const camera = { is_replay_playing: now < replayEnd, replay_window: { lower: bufferFrom * 1000, upper: now } };
+    if (others.replay === now / 1000) replayEnd = now + 15_000;
+    if (others.watch?.[0] === now / 1000) shown = others.watch[1];
+    const camera = { is_replay_playing: now < replayEnd, replay_window: { lower: bufferFrom * 1000, upper: now }, focused_car_index: shown };
     const [next, cut] = direct(state, { ...field(now / 1000), camera }, listed(now), now);
     state = next;
     if (cut) cuts.push([now / 1000, cut]);
     if (cut && "replay" in cut) replayEnd = now + cut.replay.duration_ms;
+    if (cut && "follow" in cut) shown = cut.follow;
   }
   return cuts;
 }
@@ -42,6 +47,12 @@ test("a replay waits for 12 quiet seconds and a minute since the last, and must 
   expect(broadcast([...happenings, event("Accident", 125, 0)], [100, 136]).at(-1)![0]).toBe(123);
 });
 
+test("what somebody else has replayed is not replayed again, but what happened meanwhile is", () => {
+  const crash = event("Accident", 105, 3);
+  expect(replays([crash], [100, 200], 0, undefined, { replay: 110 })).toEqual([]);
+  expect(replays([crash, event("Accident", 115, 2)], [100, 200], 0, undefined, { replay: 110 })).toMatchObject([[170, { replay: { initial_car_index: 2 } }]]);
+});
+
 // Of a race whose time is up at 100 s. They come home at these seconds; one of them stands before the line.
 const finish = (sessionType: number, homes = [130, 135, 150, 160, 170], standing = 1) => (now: number) => {
   const entries = homes.map((home, id) => ({
@@ -64,6 +75,10 @@ test("a third who is a lap down comes home in the picture before the second, and
   const cuts = broadcast([], [95, 224], 0, finish(10, [130, 225, 210], -1));
   const shownAt = (time: number) => cuts.filter(([second]) => second <= time).at(-1)![1];
   expect([109, 129, 209, 224].map(shownAt)).toEqual([0, 0, 2, 1].map((follow) => ({ follow })));
+});
+
+test("the winner comes home in the picture, although a steward has just watched another car", () => {
+  expect(broadcast([], [95, 129], 0, finish(10), { watch: [125, 4] }).at(-1)).toEqual([125, { follow: 0 }]);
 });
 
 // Twenty cars that start at 100 s. They drive 2 s apart, but the sixth is on the tail of the fifth.
@@ -108,10 +123,10 @@ test.each(["race", "qualifying"])("who takes the lead of a %s while another shot
 });
 
 test("behind a replay that was started by hand it goes on", () => {
-  const started = direct(startDirector([], 0), { cars, camera: { is_replay_playing: false, replay_window: null } }, [], 0)[0];
+  const started = direct(startDirector([], 0), { cars, camera: { is_replay_playing: false, replay_window: null, focused_car_index: 0 } }, [], 0)[0];
   let state = duringReplay(started, event("Overtake", 90, 3), 1000);
   const cuts = [2, 10, 17].map((second) => {
-    const [next, cut] = direct(state, { cars, camera: { is_replay_playing: second < 16, replay_window: null } }, [], second * 1000);
+    const [next, cut] = direct(state, { cars, camera: { is_replay_playing: second < 16, replay_window: null, focused_car_index: 0 } }, [], second * 1000);
     state = next;
     return cut;
   });

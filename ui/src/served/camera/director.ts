@@ -10,19 +10,21 @@ export interface DirectorState {
   lastReplayAt: number;
   worthAReplay: BroadcastEvent[]; // newest first
   wasOnGrid: boolean;
+  wasInReplay: boolean;
   shownAt: ReadonlyMap<number, number>; // by car
   leader?: number; // the last one whom the viewers have seen lead
 }
 export interface Field {
   race?: { isToBegin: boolean; isOver: boolean; msLeft: number }; // over: its time is up, and the leader on his last lap
   cars: TimingTowerEntry[];
-  camera: Pick<CameraStateData, "is_replay_playing" | "replay_window">;
+  camera: Pick<CameraStateData, "is_replay_playing" | "replay_window" | "focused_car_index">;
 }
 export type Cut = { follow: number } | { replay: ReplayRequest };
 
 const ms = {
   shortestShot: 6000, // viewers need that long to see who it is
   idleShot: 15_000,
+  untilObeyed: 2000, // by the game
   quietBeforeReplay: 12_000,
   betweenReplays: 60_000,
   replayBefore: 11_000,
@@ -48,6 +50,7 @@ export const startDirector = (events: BroadcastEvent[], now: number): DirectorSt
   lastReplayAt: -Infinity,
   worthAReplay: [],
   wasOnGrid: false,
+  wasInReplay: false,
   shownAt: new Map(),
 });
 
@@ -73,15 +76,20 @@ export function direct(before: DirectorState, { race, cars, camera }: Field, eve
     lastImportantAt: news.some((event) => priority(event) === "high" || isReplayable(event)) ? now : before.lastImportantAt,
     worthAReplay: [...news.filter(isReplayable), ...before.worthAReplay].slice(0, 10),
     wasOnGrid: race?.isToBegin ?? false,
+    wasInReplay: camera.is_replay_playing,
     leader: leader && before.shot.car === leader.id ? leader.id : before.leader,
   };
-  if (camera.is_replay_playing) return [state];
+  // Not everyone asks here for a replay: others do it at their desks, or in the game.
+  const isByOthers = !before.wasInReplay && now - before.lastReplayAt > ms.untilObeyed;
+  if (camera.is_replay_playing) return [isByOthers ? { ...state, lastReplayAt: now, worthAReplay: [] } : state];
   const follow = (car: number, urgent = false): [DirectorState, Cut] =>
     [{ ...state, shot: { car, since: now, urgent }, shownAt: new Map(state.shownAt).set(car, now) }, { follow: car }];
   if (before.wasOnGrid && race && !race.isToBegin && leader) return follow(leader.id);
   const podium = stillOutOfPodium(cars);
   const finisher = race?.isOver ? nextFinisher(podium) : undefined;
-  if (finisher) return state.shot.car === finisher.id ? [state] : follow(finisher.id, true);
+  // A steward may have put another car into the picture.
+  const isObeyed = camera.focused_car_index === state.shot.car || now - state.shot.since < ms.untilObeyed;
+  if (finisher) return state.shot.car === finisher.id && isObeyed ? [state] : follow(finisher.id, true);
   const hadItsTime = now - state.shot.since >= ms.shortestShot;
 
   const incident = news.find((event) => priority(event) === "high");
