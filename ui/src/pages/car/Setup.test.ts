@@ -6,6 +6,7 @@ import { newCar } from "../../../pictures/setups";
 import type { Answer } from "../../bridge/program";
 import { play } from "../../bridge/recorded";
 import { connection } from "../../state/connection.svelte";
+import { place } from "../../state/place.svelte";
 import { settings } from "../../state/settings.svelte";
 import Setup from "./Setup.svelte";
 
@@ -20,4 +21,18 @@ test("a car that is being driven is there before its first lap time", async () =
   await expect.poll(shown).toContain("Competizione");
   connection.connected = false;
   await expect.poll(shown).toContain("F1");
+});
+
+test("what holds for the session under way is not told of another track", async () => {
+  const spa = { ...(everything.get_sessions_with_tips as Answer<"get_sessions_with_tips">)[0]!, track_name: "spa" };
+  const imola = { ...spa, session_id: spa.session_id - 1, track_name: "imola" };
+  play({ ...everything, ...newCar, get_sessions_with_tips: [spa, imola], has_fixed_setup: true, lacks_base_setup: false });
+  await settings.start();
+  connection.connected = true;
+  const { container } = render(Setup);
+  await expect.poll(() => container.textContent).toContain("This session has a fixed setup");
+  place.replace(`/car/setup/${imola.session_id}`);
+  await expect.poll(() => container.textContent).toContain("Join a session");
+  place.replace("/");
+  connection.connected = false;
 });
