@@ -32,3 +32,12 @@ test.each([
   const { container } = render(LapRows, { report: report as never, bestTime });
   expect([...container.querySelectorAll("td.best")].map((cell) => cell.textContent.trim())).toEqual(best);
 });
+
+test("beside a better lap from before the program's start none is the best", async () => {
+  play(everything);
+  await settings.start();
+  const { container } = render(LapRows, { report: report as never, bestTime: 137_002 });
+  const cells = [...container.querySelectorAll("td:last-child")].map((cell) => cell.textContent.trim());
+  expect(cells).not.toContain("Best");
+  expect(cells).toContain("+0.900");
+});
