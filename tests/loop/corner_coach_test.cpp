@@ -745,6 +745,23 @@ TEST_F(CornerCoach, rows_wait_for_a_busy_store_and_go_with_their_session) {
     EXPECT_THAT(logged("[SEGMENTS] lap=4 reference="), SizeIs(1));
 }
 
+TEST_F(CornerCoach, nobody_is_held_against_a_deleted_lap) {
+    begin();
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
+    drive(early_lap, 3000);
+    ASSERT_THAT(logged("[SEGMENTS] lap=4 reference="), SizeIs(1)) << log.text();
+    EXPECT_NEAR(figure(logged("[SEGMENTS] lap=4 reference=")[0], "sum="), 2, 0.1);
+
+    const std::int64_t friends = 1;  // the session with the best lap
+    ASSERT_TRUE(database::delete_session(*store.lock(), friends));
+    rows.deleted_sessions.lock()->push_back(friends);
+    drive(early_lap);
+    drive(early_lap, 300);
+    ASSERT_THAT(logged("[SEGMENTS] lap=5 reference="), SizeIs(1))
+        << "the lap that was under way is timed, too";
+    EXPECT_NEAR(figure(logged("[SEGMENTS] lap=5 reference=")[0], "sum="), 0, 0.1);
+}
+
 TEST_F(CornerCoach, rows_wait_for_another_program) {
     begin();
     drive(early_lap);

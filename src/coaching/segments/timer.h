@@ -32,6 +32,7 @@ public:
     void take(StoredReference stored);  // for the layout as it is
     // The laps so far say nothing about the next ones: another session, car or weather.
     void reset();
+    void forget_references();  // the lap that is driven stays
 
     // Every tick, in the order of time
     void add(const TelemetryPoint& point);
@@ -65,7 +66,6 @@ private:
     struct Between {
         double from_s = 0, to_s = 0;
     };
-    void forget_references();
     [[nodiscard]] Result<LapTiming> time_lap(const EndedLap& lap, Points samples);
     [[nodiscard]] bool is_repeated(std::size_t segment, double reference_s) const;
     void merge_pending_lap();

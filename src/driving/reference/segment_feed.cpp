@@ -261,6 +261,10 @@ void SegmentFeed::coach(const Tick& tick, coaching::MessageQueue& queue) {
 
 bool SegmentFeed::is_at_work() const { return state_->loop.is_at_work(); }
 void SegmentFeed::read_lessons_again() { state_->loop.read_lessons_again(); }
+void SegmentFeed::forget_references() {
+    state_->timer.forget_references();
+    state_->reference = {};
+}
 void SegmentFeed::close_session() { state_->loop.close_session(); }
 void SegmentFeed::begin_anew() { state_->begin_anew(); }
 

@@ -28,6 +28,7 @@ public:
     [[nodiscard]] bool is_at_work() const;  // at a corner that costs the driver time
 
     void read_lessons_again();  // of the last session
+    void forget_references();   // their laps may have been deleted
     void close_session();       // the foci that are open are stored
     void begin_anew();          // ... and the laps so far are forgotten
     void leave_track();         // ... and its corners

@@ -107,6 +107,8 @@ void forget_session_row(DrivingState& state, std::int64_t id) {
         if (lap.session == id) state.parts.samples.discard(lap.row.id);
     state.unsaved.forget_session(id, state.parts.samples);
     std::erase_if(state.finished, [&](const LapResult& lap) { return lap.session == id; });
+    state.track.references_are_wet.reset();
+    state.segments.forget_references();
     if (state.session_id() != id) return;
     log_info("[SESSION] Session {} was deleted; the loop stops writing to it", id);
     if (state.lap.row) state.parts.samples.discard(state.lap.row->id);
