@@ -495,7 +495,8 @@ TEST_F(SetupEngineer, names_the_brake_bias_that_the_garage_shows) {
     join();
     const auto changes = get_applied_setup_changes(db, words, 1).value();
     EXPECT_EQ(changes.at(0).applied_after, 56);
-    EXPECT_EQ(ai_coach::changes_made(changes, seat, {seat.car}, words).at(0).text, "brake bias to 56.0");
+    EXPECT_EQ(ai_coach::changes_made(changes, seat, "dry", {seat.car}, words).at(0).text,
+              "brake bias to 56.0");
 }
 
 // Its files have whole psi, and it tells neither these nor which file is loaded.

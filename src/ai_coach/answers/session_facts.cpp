@@ -22,6 +22,7 @@
 #include "driving/seen_from_outside.h"
 #include "driving/sessions/improvement.h"
 #include "settings/settings.h"
+#include "setups/conditions.h"
 #include "setups/planned_changes.h"
 #include "setups/value_display.h"
 #include "telemetry/game_connection.h"
@@ -207,7 +208,8 @@ bool in_imperial_units(const FactSources& from) {
     return from.settings()->ui.units == settings::DisplayUnits::imperial;
 }
 
-std::vector<Summary::Setup::Change> known_changes(const FactSources& from, const Stored& stored) {
+std::vector<Summary::Setup::Change> known_changes(const FactSources& from, const Stored& stored,
+                                                  const telemetry::TelemetryData& frame) {
     constexpr std::int64_t of_all_cars = 200;
     const auto game = names::game_id_from_str(stored.game.value_or(""));
     if (!game) return {};
@@ -215,8 +217,8 @@ std::vector<Summary::Setup::Change> known_changes(const FactSources& from, const
     const auto names = database::names_of_car(*from.reader.lock(), stored.car.text)
                            .and_then(from_json<std::vector<std::string>>);
     if (!changes || !names) return {};
-    return changes_made(*changes, setups::seat_of(*game, stored.car.text, stored.track.text), *names,
-                        from.texts);
+    return changes_made(*changes, setups::seat_of(*game, stored.car.text, stored.track.text),
+                        setups::variant_of(frame).weather(), *names, from.texts);
 }
 
 Summary::Setup known_of_setup(const FactSources& from, const Stored& stored,
@@ -230,7 +232,7 @@ Summary::Setup known_of_setup(const FactSources& from, const Stored& stored,
             && plan.track_name == stored.track.text && plan.game == stored.game)
             planned = plan;
     Summary::Setup setup = setup_facts(*from.findings.get(), planned, from.texts, in_imperial_units(from));
-    setup.changes = known_changes(from, stored);
+    setup.changes = known_changes(from, stored, frame);
     setup.lies_in_garage = frame.is_in_pit && from.has_setup_to_load && from.has_setup_to_load();
     const names::Game* game = names::game_with_id(stored.game.value_or(""));
     setup.sees_slides = !game || game->can.slides;

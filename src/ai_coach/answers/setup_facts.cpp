@@ -80,7 +80,7 @@ Setup setup_facts(const std::optional<setups::Findings>& found, const database::
 }
 
 std::vector<Setup::Change> changes_made(std::span<const database::AppliedSetupIssue> all,
-                                        const setups::Seat& seat,
+                                        const setups::Seat& seat, std::string_view weather,
                                         const std::vector<std::string>& names_of_car, const Texts& texts) {
     constexpr std::int64_t one_file_s = 5;
     std::vector<Setup::Change> made;
@@ -91,7 +91,8 @@ std::vector<Setup::Change> changes_made(std::span<const database::AppliedSetupIs
     for (const database::AppliedSetupIssue& change : all) {
         const auto lever =
             std::ranges::find(setups::levers, change.applied_parameter.value_or(""), &setups::Lever::label);
-        const bool is_in_a_file = change.applied_to_setup && change.applied_before && change.applied_after
+        const bool is_in_a_file = change.applied_to_setup && change.applied_to_setup->ends_with(weather)
+                                  && change.applied_before && change.applied_after
                                   && lever != setups::levers.end();
         if (!is_in_a_file || change.game != names::game(seat.game).id || change.track_name != seat.track_key
             || std::ranges::count(names_of_car, change.car_name) == 0)

@@ -12,9 +12,9 @@ namespace ai_coach {
                                                 const database::SetupPlan& planned, const Texts& texts,
                                                 bool imperial);
 
-// That setup files have made on this car and track. `all`: the newest first
+// That setup files for this weather have made on this car and track. `all`: the newest first
 [[nodiscard]] std::vector<SessionSummary::Setup::Change> changes_made(
-    std::span<const database::AppliedSetupIssue> all, const setups::Seat& seat,
+    std::span<const database::AppliedSetupIssue> all, const setups::Seat& seat, std::string_view weather,
     const std::vector<std::string>& names_of_car, const Texts& texts);
 
 }

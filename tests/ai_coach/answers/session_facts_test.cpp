@@ -230,7 +230,7 @@ TEST_F(SessionFacts, slides_that_were_seen_are_not_denied) {
 TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
     using namespace setups;
     drive(1);
-    EXPECT_EQ(ask("What did you change?"), "I haven't changed anything on the setup yet.");
+    EXPECT_EQ(ask("What did you change?"), "I have no changes on record for this setup.");
     const auto apply = [&](SetupIssueKind kind, const char* label, float before, float after) {
         const auto db = store.lock();
         const auto row = insert_setup_issue(*db, {.session_id = rows.session.get().value(),
@@ -261,6 +261,11 @@ TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
         ask("What did you change?"),
         "I changed this on the setup: new tire pressures, front anti-roll bar minus 1. The reason: Tire "
         "pressure too low, Front anti-roll bar too stiff.");
+    frame.session.rain_intensity = 3;
+    drive(1);
+    EXPECT_EQ(ask("What did you change?"), "I have no changes on record for this setup.") << "for the rain";
+    frame.session.rain_intensity = 0;
+    drive(1);
     ASSERT_TRUE(store.lock()->run(R"sql(UPDATE setup_issues SET unachievable_at = 1,
         last_skip_reason = 'slower_at_matching_fuel' WHERE issue_type = 'front_arb_too_stiff')sql"));
     EXPECT_EQ(ask("What did you change?"), "The last changes cost you time, so I've undone them.");
