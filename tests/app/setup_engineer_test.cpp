@@ -104,6 +104,33 @@ TEST_F(SetupEngineer, who_starts_the_game_again_gets_his_setup_again) {
     EXPECT_EQ(times_heard("Load the Corvex setup"), 2);
 }
 
+TEST_F(SetupEngineer, who_restarts_is_only_sent_to_load_what_he_does_not_drive_on) {
+    const auto restart = [&] {
+        frame.session.time_remaining_ms = 2'000'000;
+        run(1s);
+        join();
+    };
+    join();
+    restart();
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 2) << "he has not driven on it yet";
+    load_setup();
+    for (int times = 0; times < 2; ++times) {
+        laps(1);
+        restart();
+    }
+    restart();
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 2);
+    EXPECT_FALSE(has_file_to_load(in_garage, exporter));
+    for (const float rain : {3.0F, 0.0F}) {
+        frame.session.rain_intensity = rain;
+        run(90s);
+    }
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 4) << "after a shower he needs it once more";
+    frame.session.ambient_temp = 27;
+    restart();
+    EXPECT_EQ(times_heard("Load the Corvex setup"), 5);
+}
+
 TEST_F(SetupEngineer, who_drives_out_at_once_hears_of_his_file_on_the_out_lap) {
     enter(session_type::practice);
     run(3s);

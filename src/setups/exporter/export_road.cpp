@@ -409,6 +409,7 @@ private:
                   std::optional<SetupSnapshot> snapshot) {
         Exported exported{.path = path,
                           .changes = decision.changes,
+                          .is_as_before = is_file_as_before_,
                           .pressures = draft.pressures,
                           .is_as_good_as_loaded = is_as_good_as_loaded(decision)};
         ExportBook::Entry entry{.file = path,
@@ -458,6 +459,7 @@ private:
             return fail_with(path.error().code, fmt::format("no folder for {}/{} variant={}: {}", seat_.car,
                                                             seat_.track, variant.text(), path.error().text));
         const WrittenSetup written = TRY(build_setup_file(bench_.files, *path, file));
+        is_file_as_before_ = !written.changed;
         step_log.info("[SETUP] {}: {}",
                       written.changed ? "Auto-exported setup to" : "Setup unchanged, file left as it was",
                       path->string());
@@ -477,7 +479,7 @@ private:
     LiveCar live_ = order_.live;
     CarRecords records_;
     std::optional<fs::path> own_file_;
-    bool has_committed_ = false;
+    bool has_committed_ = false, is_file_as_before_ = false;
 };
 
 }

@@ -69,6 +69,7 @@ struct Exported {
     // None: mid-session nothing was to be changed, or the pressures were only to be learned.
     std::optional<std::filesystem::path> path;
     std::vector<AppliedChange> changes;
+    bool is_as_before = false;  // the file lay there, byte for byte
     PressureOutcome pressures = PressureOutcome::plain;
     bool has_gone_back = false;         // without changes that had cost the driver time
     bool is_as_good_as_loaded = false;  // what he drives on hardly differs from it

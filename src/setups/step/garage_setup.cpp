@@ -6,7 +6,9 @@ namespace setups {
 
 bool has_file_to_load(const GarageSetup& in_garage, const Exporter& exporter) {
     const auto last = exporter.last_export();
-    return !in_garage.file.get()->empty() && (!last->confirmation_lap || last->is_ignored);
+    const auto file = in_garage.file.get();
+    const bool is_loaded = last->confirmation_lap || *file == *in_garage.loaded.get();
+    return !file->empty() && (!is_loaded || last->is_ignored);
 }
 
 }

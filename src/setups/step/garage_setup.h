@@ -10,6 +10,7 @@ namespace setups {
 // What the driver finds in the game's garage. Read from any thread.
 struct GarageSetup {
     Snapshot<std::filesystem::path> file;               // the newest of the session under way; empty: none
+    Snapshot<std::filesystem::path> loaded;             // before a restart, which leaves it in the car
     Snapshot<std::optional<Seat>> has_no_baseline_for;  // the last car without a file, until another gets one
 };
 

@@ -71,7 +71,8 @@ void announce_file(StepState& state, const ExportOrder& order, const Exported& e
     const bool is_too_late =
         order.variant.session == SessionKind::race && (!order.live.in_pits || order.lap_number > 1);
     // When it is dry again, he needs the one from before the rain once more.
-    const bool is_new = std::exchange(session.announced_file, *exported.path) != *exported.path;
+    const bool is_new = std::exchange(session.announced_file, *exported.path) != *exported.path
+                        && *state.parts.in_garage.loaded.get() != *exported.path;
     if (is_new && is_on_grid) {
         session.lines.hold(
             {.line = engineers_line("session.setup_ready_grid", Priority::high, Trigger::setup_ready_on_grid),
@@ -222,7 +223,10 @@ void take_answers(StepState& state) {
         const auto& [order, result] = *answer;
         state.session.awaits_answer = false;
         if (result && result->path) {
-            state.parts.in_garage.file.set(*result->path);
+            GarageSetup& in_garage = state.parts.in_garage;
+            in_garage.file.set(*result->path);
+            if (!result->is_as_before || *in_garage.loaded.get() != *result->path)
+                in_garage.loaded.set(std::filesystem::path());
             state.parts.in_garage.has_no_baseline_for.set(std::nullopt);
             state.session.refused.reset();
             state.told_of_refusal = false;

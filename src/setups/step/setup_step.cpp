@@ -46,6 +46,7 @@ void take_seat(StepState& state, const FrameTick& tick) {
             "[SETUP] Export context changed ({}/{} -> {}/{}), resetting setup export session tracking",
             state.car->seat.car, state.car->seat.track, seat.car, seat.track);
     forget_session(state, tick);
+    state.parts.in_garage.loaded.set(std::filesystem::path());
     step_log.info("[SETUP] Initializing recommender for {}/{} in telemetry loop", seat.car, seat.track_key);
     rules::Car& car = state.car.emplace(seat, state.parts.texts).aggregator.car;
     car.game = seat.game;
@@ -105,8 +106,18 @@ void reset_counters(StepState& state) {
     state.car->kerbs_before_lap = {};
 }
 
+void remember_what_is_loaded(StepState& state) {
+    const auto last = state.parts.exporter.last_export();
+    GarageSetup& in_garage = state.parts.in_garage;
+    if (last->is_ignored)
+        in_garage.loaded.set(std::filesystem::path());
+    else if (last->confirmation_lap)
+        in_garage.loaded.set(in_garage.file.get());
+}
+
 // What was about to be said or done was meant for the session before.
 void begin_session(StepState& state, const FrameTick& tick) {
+    remember_what_is_loaded(state);
     forget_session(state, tick);
     state.queue_hears_of_session = true;
     state.book.end_session();
@@ -264,6 +275,7 @@ void game_has_gone(StepState& state) {
     state.session.answers = make_channel<ExportAnswer>();
     state.session.awaits_answer = false;
     state.parts.in_garage.file.set(std::filesystem::path());
+    state.parts.in_garage.loaded.set(std::filesystem::path());
 }
 
 void collect_evidence(StepState& state, const FrameTick& tick) {
