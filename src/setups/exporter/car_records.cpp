@@ -284,7 +284,7 @@ CarRecords::Regressed CarRecords::changes_behind_a_regression(VariantKey variant
             "'{}' returns to that sheet and retires the {} row(s) that built it [{}]",
             slower.session_id, seat_.car, seat_.track_key, faster.session_id, variant.text(), rows.size(),
             fmt::join(rows, ", "));
-    return {std::move(changes), slower.slides.laps > 0};
+    return {std::move(changes), regression->is_beyond_chance && slower.slides.laps > 0};
 }
 
 // Others with the same bars and wing, and with this lever where it was: a symptom from before it moved has

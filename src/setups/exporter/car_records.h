@@ -31,7 +31,8 @@ public:
     };
     struct Regressed {
         std::vector<AppliedChange> changes;
-        bool was_seen_on_them = false;  // or the driver may have been on a setup of his own all the time
+        // Beyond all chance, and the driver was seen on them, not perhaps on a setup of his own.
+        bool are_to_be_told = false;
     };
     // What built the newest setup of this variant, if it was slower than the one before.
     [[nodiscard]] Regressed changes_behind_a_regression(VariantKey variant);

@@ -92,10 +92,10 @@ private:
             "track={}C)",
             variant.text(), air_temp(), order_.track_temp.value_or(0));
         Draft draft = fresh_draft(variant, order_.race, "primary");
-        auto [changes, was_seen_on_them] = records_.changes_behind_a_regression(variant);
+        auto [changes, are_to_be_told] = records_.changes_behind_a_regression(variant);
         draft.changes_that_lost_time = std::move(changes);
         Exported exported = TRY(apply_findings_and_write(draft));
-        exported.has_gone_back = was_seen_on_them && !draft.changes_that_lost_time.empty();
+        exported.has_gone_back = are_to_be_told && !draft.changes_that_lost_time.empty();
         const bool has_companion = variant.session != SessionKind::practice;
         remove_old(variant, *exported.path, has_companion ? std::optional(variant.wet) : std::nullopt);
         if (has_companion)

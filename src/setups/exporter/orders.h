@@ -71,7 +71,7 @@ struct Exported {
     std::vector<AppliedChange> changes;
     bool is_as_before = false;  // the file lay there, byte for byte
     PressureOutcome pressures = PressureOutcome::plain;
-    bool has_gone_back = false;         // without changes that had cost the driver time
+    bool has_gone_back = false;         // without changes that had surely cost the driver time
     bool is_as_good_as_loaded = false;  // what he drives on hardly differs from it
 };
 

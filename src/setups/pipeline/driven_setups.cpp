@@ -403,23 +403,22 @@ std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey va
     };
     const auto newest = std::ranges::find_if(driven, was_driven_in_such);
     if (newest == driven.end()) return std::nullopt;
+    constexpr double beyond_chance = 4;  // standard errors
     const auto before = std::find_if(newest + 1, driven.end(), was_driven_in_such);
     if (before != driven.end() && groups_of({*newest, *before}).size() == 2)
         if (const auto duel = at_matching_fuel(laps_by_band({*newest}), laps_by_band({*before}));
             duel && duel->b_wins())
-            return Regression{*newest, *before};
+            return Regression{*newest, *before, duel->b_wins(beyond_chance)};
     // Small steps show only when they have added up. After a session of another kind the next file goes back,
     // too, but the changes are offered again unless it was beyond all chance.
-    constexpr double beyond_chance = 4;  // standard errors
     const Ranking ranking(driven);
     if (!ranking.last) return std::nullopt;
     const bool was_driven_last = std::ranges::count(ranking.last->members, *newest) > 0;
     if (const Group* best = ranking.best()) {
-        if (best == ranking.last
-            || !(was_driven_last || ranking.has_beaten(*best, *ranking.last, beyond_chance)))
-            return std::nullopt;
+        const bool is_sure = ranking.has_beaten(*best, *ranking.last, beyond_chance);
+        if (best == ranking.last || !(was_driven_last || is_sure)) return std::nullopt;
         return Regression{*std::ranges::find_if(ranking.last->members, was_driven),
-                          *std::ranges::find_if(best->members, was_driven)};
+                          *std::ranges::find_if(best->members, was_driven), is_sure};
     }
     if (!was_driven_last) return std::nullopt;
     // The next file goes back as well when only the pace of whole sessions speaks for an older one.

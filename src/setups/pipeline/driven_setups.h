@@ -94,6 +94,7 @@ struct Winner {
 
 struct Regression {
     const DrivenSetup *newest, *before;
+    bool is_beyond_chance = false;  // among the many comparisons of a season
 };
 // When the newest setup of this variant was clearly slower than the one before it in such sessions, or than
 // the best one before; or when the last one of another variant was far slower than that.

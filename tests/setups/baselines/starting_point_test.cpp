@@ -315,7 +315,10 @@ TEST_F(Driven, what_cost_much_time_in_practice_is_taken_back_for_qualifying) {
         }
         last.snapshot.created_at = 2;
         drive(add(6, 0, 10, qualifying_dry), 6, 99, 15);
-        EXPECT_EQ(find_regression(driven, practice_dry).value().before, &best);
+        const auto found = find_regression(driven, practice_dry);
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->before, &best);
+        EXPECT_EQ(found->is_beyond_chance, is_found) << lost;
         EXPECT_EQ(find_regression(driven, qualifying_dry).has_value(), is_found) << lost;
     }
 }
