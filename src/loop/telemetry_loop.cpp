@@ -107,7 +107,7 @@ void TelemetryLoop::follow_performance_mode() {
 // ---- a frame ----------------------------------------------------------------------------------------------
 
 void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
-    if (std::exchange(no_frame_ticks_, 0) >= lost_after && had_frame_) parts_.windows.restore_after_pause();
+    no_frame_ticks_ = 0;
     parts_.silence.end();
     have_finished_.reset();
     const bool frozen = frozen_data_.step(frame);
@@ -138,7 +138,8 @@ void TelemetryLoop::on_frame(TelemetryData frame, ActiveReader& reader) {
     if (is_driver_there(tick)) run(LoopStage::driving_processing, &Steps::driving, tick);
 }
 
-// Some games fall silent in a pause, others go on telling of the car behind their menu.
+// Some games fall silent in a pause, others go on telling of the car behind their menu, or do both in turn
+// when he watches a replay from there.
 void TelemetryLoop::clear_pause_menu(bool is_open) {
     if (std::exchange(pause_menu_is_open_, is_open) == is_open) return;
     is_open ? parts_.windows.hide_all() : parts_.windows.restore_after_pause();
@@ -361,7 +362,7 @@ void TelemetryLoop::on_no_frame(std::optional<ActiveReader>& slot) {
     if (!is_paused) return end_session(slot);
     if (no_frame_ticks_ != lost_after) return;
     log_info("[TELEMETRY] {} paused; keeping the session and its lap state", slot->reader->game_name());
-    parts_.windows.hide_all();  // or they hang over its menus
+    clear_pause_menu(true);
 }
 
 void TelemetryLoop::end_session(std::optional<ActiveReader>& slot) {

@@ -308,6 +308,23 @@ TEST_F(Loop, no_overlay_hangs_over_the_pause_menu_of_a_game_that_goes_on_telling
     EXPECT_EQ(calls["restore_after_pause"], 1);
 }
 
+TEST_F(Loop, no_overlay_hangs_over_a_pause_menu_behind_its_replay) {
+    connection.reader.lock()->emplace(reader());
+    game.frame = practice(180);
+    run(10);
+    game.frame->game_session_status = telemetry::GameSessionStatus::Paused;
+    run(10);
+    const auto menu = std::exchange(game.frame, {});
+    game.paused = true;
+    run(200);
+    game.frame = menu;
+    run(10);
+    EXPECT_EQ(calls["restore_after_pause"], 0);
+    game.frame = practice(180);
+    run(10);
+    EXPECT_EQ(calls["restore_after_pause"], 1);
+}
+
 TEST_F(Loop, frozen_data_reaches_the_overlays_but_not_the_coach) {
     connection.reader.lock()->emplace(reader());
     game.frame = practice(120);
