@@ -8,6 +8,7 @@
 #include "base/texts.h"
 #include "coaching/levels.h"
 #include "coaching/practice/stored_lesson.h"
+#include "coaching/segments/grip.h"
 #include "database/coaching/consistency.h"
 #include "database/corners/corner_performance.h"
 #include "database/driving/car_models.h"
@@ -153,23 +154,68 @@ Result<> add_laps(Summary& facts, const Stored& stored, const LiveFacts& live, c
     return {};
 }
 
+using database::CornerPass;
+
+// As the corner coach sees two passes, who tells a lack of grip from a fault. `speed` is where in the corner.
+coaching::SegmentResult held_against_best(const CornerPass& usual, const CornerPass& best, double apex_m,
+                                          float CornerPass::*speed = &CornerPass::apex_speed) {
+    const auto driven = [&](const CornerPass& pass) {
+        auto segment = std::make_shared<coaching::DrivenSegment>();
+        segment->observation.min_speed = {.value = pass.*speed};
+        if (pass.brake_point > 0) segment->observation.brake_onset = {.distance_m = pass.brake_point};
+        return segment;
+    };
+    return {.segment = {.apex_m = apex_m}, .lap = driven(usual), .reference = driven(best)};
+}
+
+// The best pass as it may have been with so much grip
+CornerPass with_grip(const CornerPass& best, const CornerPass& usual, double apex_m,
+                     const coaching::GripShare& left) {
+    CornerPass today = best;
+    for (const auto speed : {&CornerPass::entry_speed, &CornerPass::exit_speed, &CornerPass::apex_speed}) {
+        const auto held = coaching::with_grip(held_against_best(usual, best, apex_m, speed), left);
+        const coaching::SegmentObservation& reference = held.reference->observation;
+        today.*speed = static_cast<float>(reference.min_speed->value);
+        if (reference.brake_onset) today.brake_point = static_cast<float>(reference.brake_onset->distance_m);
+    }
+    const float slower = best.time_in_corner / static_cast<float>(left.speed);
+    today.time_in_corner = std::min(usual.time_in_corner, slower);
+    return today;
+}
+
 std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFacts& live,
-                                             std::uint64_t number) {
+                                             std::uint64_t number,
+                                             std::span<const coaching::Segment> corners) {
     constexpr std::int64_t passes = 20;
     if (!std::in_range<std::uint8_t>(number)) return std::nullopt;
-    const database::DrivenCorner corner{stored.track, live.frame.track_layout, stored.car,
-                                        static_cast<std::int32_t>(number)};
-    const auto found = get_corner_comparison(*stored.reader.lock(), corner, passes, live.frame.is_wet());
-    if (!found)
-        log_info("[AI_COACH] corner reference query failed for T{} at {}: {}", number, stored.track.text,
-                 found.error().text);
-    if (!found || !*found) return std::nullopt;
-    const auto speeds = [](const database::CornerPass& pass) {
+    const auto passes_of = [&](std::uint64_t asked) -> std::optional<database::CornerComparison> {
+        const database::DrivenCorner corner{stored.track, live.frame.track_layout, stored.car,
+                                            static_cast<std::int32_t>(asked)};
+        const auto found = get_corner_comparison(*stored.reader.lock(), corner, passes, live.frame.is_wet());
+        if (!found)
+            log_info("[AI_COACH] corner reference query failed for T{} at {}: {}", asked, stored.track.text,
+                     found.error().text);
+        return found.value_or(std::nullopt);
+    };
+    const auto found = passes_of(number);
+    if (!found) return std::nullopt;
+    // Who has just put it right would overdo it next.
+    const CornerPass& usual =
+        found->latest.time_in_corner < found->usual.time_in_corner ? found->latest : found->usual;
+    CornerPass best = found->best;
+    if (const auto corner = std::ranges::find(corners, number, &coaching::Segment::corner_number);
+        corner != corners.end()) {
+        std::vector<coaching::GripShare> shares;
+        for (const coaching::Segment& each : corners)
+            if (const auto of_it = each.corner_number ? passes_of(*each.corner_number) : std::nullopt)
+                if (const auto share =
+                        grip_share_of(held_against_best(of_it->usual, of_it->best, each.apex_m)))
+                    shares.push_back(*share);
+        if (const auto left = lost_grip(shares)) best = with_grip(best, usual, corner->apex_m, *left);
+    }
+    const auto speeds = [](const CornerPass& pass) {
         return Summary::Speeds{pass.entry_speed, pass.apex_speed, pass.exit_speed};
     };
-    const auto& [latest, best] = std::tie((*found)->latest, (*found)->best);
-    // Who has just put it right would overdo it next.
-    const auto& usual = latest.time_in_corner < (*found)->usual.time_in_corner ? latest : (*found)->usual;
     const bool braked = usual.brake_point > 0 && best.brake_point > 0;
     return Summary::Corner{.usual = speeds(usual),
                            .best = speeds(best),
@@ -339,7 +385,7 @@ Result<std::optional<SessionSummary>> gather_facts(const FactSources& from, cons
     add_facts_of_now(facts, live, from.texts);
     if (from.cold_pressures) facts.tyres->cold_pressures = from.cold_pressures(*frame);
     if (question.kind == VoiceCommand::Kind::corner)
-        facts.corner = corner_passes(stored, live, question.corner);
+        facts.corner = corner_passes(stored, live, question.corner, *from.coaching.segments.get());
     add_lessons(facts, question, stored, *frame, from, is_wet);
     if (!facts.top_weakness && driving->top_weakness && stats.valid_laps > 0)
         facts.top_weakness = weakness_of(*driving->top_weakness, from.texts);

@@ -45,7 +45,7 @@ SegmentResult with_grip(SegmentResult pass, const GripShare& left) {
         const double stretched = longer * std::max(slower, usual);
         if (lap.brake_onset && best.brake_onset) {
             double& onset_m = best.brake_onset->distance_m;
-            const double earlier_m = stretched * (pass.segment.apex_m - onset_m);
+            const double earlier_m = stretched * std::max(pass.segment.apex_m - onset_m, 0.0);
             onset_m = std::clamp(lap.brake_onset->distance_m, onset_m - earlier_m, onset_m);
         }
         if (lap.throttle_pickup && best.throttle_pickup) {

@@ -448,6 +448,34 @@ TEST_F(SessionFacts, who_was_slower_into_a_corner_by_braking_earlier_did_not_bra
     EXPECT_THAT(answer({corner, 2}), HasSubstr("9 km/h"));
 }
 
+// Who then brakes as late as on his best lap leaves the road.
+TEST_F(SessionFacts, on_worn_tires_no_corner_is_to_be_taken_as_on_the_best_lap) {
+    drive_three_laps();
+    std::vector<coaching::Segment> corners;
+    for (std::uint8_t number = 1; number <= 6; ++number)
+        corners.push_back({.apex_m = number * 500.0, .corner_number = number});
+    coaching_state.segments.set(corners);
+    const auto pass = [&](std::uint8_t corner, float speed, float earlier_m) {
+        const auto apex_m = static_cast<float>(corner) * 500;
+        ASSERT_TRUE(insert_corner_performance(*store.lock(),
+                                              {.track_name = facts()->track,
+                                               .car_name = frame.car,
+                                               .corner_number = corner,
+                                               .entry_speed = 170 * speed,
+                                               .apex_speed = 100 * speed,
+                                               .exit_speed = 150 * speed,
+                                               .brake_point_distance = apex_m - 100 - earlier_m,
+                                               .time_in_corner = 6 / speed},
+                                              {}));
+    };
+    const auto is_fine = testing::AnyOf(HasSubstr("well"), HasSubstr("Nothing to fix"));
+    for (const auto& [speed, earlier_m] : {std::pair(1.F, 0.F), {0.95F, 10.F}, {0.95F, 10.F}, {0.95F, 10.F}})
+        for (std::uint8_t corner = 1; corner <= 6; ++corner) pass(corner, speed, earlier_m);
+    EXPECT_THAT(answer({corner, 3}), is_fine);
+    for (int again = 0; again < 3; ++again) pass(3, 0.8F, 40);
+    EXPECT_THAT(answer({corner, 3}), testing::Not(is_fine)) << "that is more than the tires take";
+}
+
 TEST_F(SessionFacts, every_analysis_has_its_say_after_three_laps) {
     for (auto& [number, level] : config->coaching.levels) level.enabled = true;
     std::vector<names::CornerDefinition> corners;
