@@ -298,11 +298,16 @@ bool may_name(const settings::CoachingConfig& chosen, coaching::LoopAction actio
 void add_lessons(Summary& facts, const VoiceCommand& question, const Stored& stored,
                  const telemetry::TelemetryData& frame, const FactSources& from, std::optional<bool> is_wet) {
     auto habits = load_session_losses(*stored.reader.lock(), stored.session, is_wet);
-    if (habits && habits->empty() && !frame.is_wet())
+    if (habits && habits->empty() && !frame.is_wet()) {
         habits = load_last_session_losses(*stored.reader.lock(), {.session_id = stored.session,
                                                                   .car = stored.car.display_name(),
                                                                   .track = stored.track.folded(),
                                                                   .layout = frame.track_layout});
+        if (habits)
+            std::erase_if(*habits, [](const database::CauseLossRow& row) {
+                return coaching::loss_of_pass(row) < coaching::worth_keeping_s;
+            });
+    }
     const auto segments = from.coaching.segments.get();
     for (database::CauseLossRow& habit : habits.value_or(std::vector<database::CauseLossRow>())) {
         const bool is_asked_about =

@@ -25,20 +25,16 @@ std::optional<Lesson> lesson_of(database::CauseLossRow row, LoopState& loop, con
         || (row.source != "delta" && row.source != "technique"))
         return std::nullopt;
     const SegmentCause cause{.advice = stored->advice, .delta = row.source == "delta"};
-    return Lesson{{std::move(*stored)},
-                  &*corner,
-                  cause,
-                  row.measured_loss_s / static_cast<double>(std::max<std::int64_t>(row.pass_count, 1))};
+    return Lesson{{std::move(*stored)}, &*corner, cause, loss_of_pass(row)};
 }
 
 std::vector<Lesson> lessons(LoopState& loop, const LoopTick& tick, bool aloud = false) {
     constexpr std::size_t most = 2;  // that he can keep in mind
-    constexpr double worth_it_s = 0.1;
     std::vector<Lesson> found;
     for (const database::CauseLossRow& row : *loop.ledger.last_session()) {
         if (found.size() == most) break;
         auto lesson = lesson_of(row, loop, tick);
-        if (!lesson || lesson->loss_s < worth_it_s
+        if (!lesson || lesson->loss_s < worth_keeping_s
             || (aloud && !tick.topics.allows(row_of(lesson->advice.action).level, "loop_action")))
             continue;
         found.push_back(std::move(*lesson));

@@ -18,6 +18,10 @@ std::optional<StoredLesson> stored_lesson(const database::CauseLossRow& row, con
     return lacks_a_figure ? std::nullopt : std::optional(std::move(lesson));
 }
 
+double loss_of_pass(const database::CauseLossRow& row) {
+    return row.measured_loss_s / static_cast<double>(std::max<std::int64_t>(row.pass_count, 1));
+}
+
 std::optional<std::string> name_today(const database::CauseLossRow& row, std::span<const Segment> segments) {
     const auto corner = std::ranges::find(segments, row.segment, &Segment::corner_number);
     if (corner == segments.end()) return std::nullopt;

@@ -17,6 +17,10 @@ struct StoredLesson {
 [[nodiscard]] std::optional<StoredLesson> stored_lesson(const database::CauseLossRow& row,
                                                         const Texts& texts);
 
+// Of a pass. What costs less is nothing to begin another session with: most of it was chance.
+inline constexpr double worth_keeping_s = 0.1;
+[[nodiscard]] double loss_of_pass(const database::CauseLossRow& row);
+
 // What the row's corner is called by now: the driver may have chosen another language, or numbers for names.
 // None: it is gone, or has another number.
 [[nodiscard]] std::optional<std::string> name_today(const database::CauseLossRow& row,

@@ -117,14 +117,15 @@ TEST_F(SessionFacts, until_a_habit_shows_the_focus_is_the_last_session_s) {
     const std::string car = database::CarName{frame.car}.display_name();
     const database::PracticeKey last{rows.session.get().value(), car, "spa"};
     ASSERT_TRUE(ensure_session_loss_context(*store.lock(), last));
-    ASSERT_TRUE(upsert_session_cause_loss(*store.lock(), last,
-                                          {.segment = 1,
-                                           .corner_name = "Turn 1",
-                                           .cause_kind = "loop.action.brake_later",
-                                           .measured_loss_s = 1,
-                                           .pass_count = 3,
-                                           .ranked_first_count = 2,
-                                           .action_args_json = R"({"m": "20"})"}));
+    for (const auto& [corner, seconds] : {std::pair(1, 1.0), {2, 0.2}})
+        ASSERT_TRUE(upsert_session_cause_loss(*store.lock(), last,
+                                              {.segment = corner,
+                                               .corner_name = fmt::format("Turn {}", corner),
+                                               .cause_kind = "loop.action.brake_later",
+                                               .measured_loss_s = seconds,
+                                               .pass_count = 3,
+                                               .ranked_first_count = 2,
+                                               .action_args_json = R"({"m": "20"})"}));
     ASSERT_TRUE(step.finish_session());
     clock.advance(std::chrono::hours(1));
     step.connected(clock.now());
@@ -138,7 +139,8 @@ TEST_F(SessionFacts, until_a_habit_shows_the_focus_is_the_last_session_s) {
     ASSERT_TRUE(insert_focus_outcome(
         *store.lock(),
         {.session = now, .segment = 1, .cause_kind = "loop.action.brake_later", .outcome = "fixed"}));
-    EXPECT_EQ(answer({focus}), texts.translate("voice.no_weakness_yet")) << "he has put it right";
+    EXPECT_EQ(answer({focus}), texts.translate("voice.no_weakness_yet"))
+        << "he has put it right, and the rest was chance";
 }
 
 TEST_F(SessionFacts, a_question_about_the_car_gets_what_the_setup_engineer_knows) {
