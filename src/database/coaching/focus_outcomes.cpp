@@ -134,7 +134,8 @@ Result<> ensure_session_loss_context(Database& db, const PracticeKey& session) {
 }
 
 // What the driver has put right since is no lesson any more: he would overdo it. In fewer laps, as in a short
-// race behind a practice, no habit shows, and none is gone.
+// race behind a practice, no habit shows, and none is gone. What he did in the rain is nothing for the next
+// session: the totals restart when it begins, so that the first lap behind tells how wet theirs were.
 static Result<std::vector<CauseLossRow>> load_losses(Database& db, const PracticeKey& session,
                                                      bool of_itself) {
     return db.readable_rows<CauseLossRow>(
@@ -146,18 +147,21 @@ static Result<std::vector<CauseLossRow>> load_losses(Database& db, const Practic
                      AND (c.game = '' OR s.game IS NULL OR c.game = s.game)), 0) AS is_current
             FROM coaching_session_cause_losses l JOIN sessions s USING (session_id)
             WHERE l.car)sql",
-         in_list_2, R"sql(AND l.track = ?3 AND l.layout IS ?4),
+         in_list_2, R"sql(AND l.track = ?3 AND l.layout IS ?4 AND (?5 OR NOT IFNULL((SELECT)sql", is_wet_lap,
+         R"sql(FROM laps l WHERE l.session_id = s.session_id AND l.lap_time > 0
+                    AND l.completed_at - l.lap_time >= IFNULL(geometry_epoch, 0)
+                ORDER BY l.lap_id LIMIT 1), 0))),
         last_session AS (
             SELECT MAX(s.session_id) AS session_id
             FROM coaching_session_loss_contexts x JOIN sessions s USING (session_id)
             WHERE x.car)sql",
          in_list_2, R"sql(AND x.track = ?3 AND x.layout IS ?4
                 AND s.game IS (SELECT game FROM sessions WHERE session_id = ?1)
-                AND IIF(?5, s.session_id = ?1, s.session_id < ?1 AND IFNULL((SELECT AVG()sql",
-         is_wet_lap, R"sql() FROM laps l WHERE l.session_id = s.session_id AND l.lap_time > 0), 0) < 0.5)
+                AND IIF(?5, s.session_id = ?1, s.session_id < ?1)
                 AND (EXISTS (SELECT 1 FROM losses WHERE session_id = s.session_id AND ranked_first_count > 1)
-                    OR (SELECT COUNT(*) FROM laps WHERE session_id = s.session_id AND lap_time > 0
-                        AND excluded_from_coaching = 0) >= 3)
+                    OR (SELECT COUNT(*) FROM laps l WHERE l.session_id = s.session_id AND l.lap_time > 0
+                        AND l.excluded_from_coaching = 0 AND (?5 OR NOT)sql",
+         is_wet_lap, R"sql()) >= 3)
                 AND IFNULL((SELECT MAX(is_current) FROM losses WHERE session_id = s.session_id),
                     NOT EXISTS (SELECT 1 FROM learned_corner_epochs e
                         WHERE e.track_name = ?3 AND e.layout = IFNULL(?4, '')

@@ -38,6 +38,15 @@ struct FocusOutcomes : StoreTest {
                                                .ranked_first_count = firsts,
                                                .geometry_epoch = db.now()}));
     }
+    void drive(const PracticeKey& session, int laps, bool is_wet) {
+        for (int lap = 1; lap <= laps; ++lap) {
+            clock.advance(std::chrono::seconds(150));
+            ASSERT_TRUE(
+                db.run("INSERT INTO laps (session_id, lap_number, lap_time, completed_at, is_wet) "
+                       "VALUES (?, ?, 150, ?, ?)",
+                       session.session_id, lap, db.now(), is_wet));
+        }
+    }
     std::vector<std::string> briefing(const PracticeKey& session) {
         std::vector<std::string> rows;
         const auto losses = load_last_session_losses(db, session);
@@ -85,17 +94,27 @@ TEST_F(FocusOutcomes, neither_a_visit_to_the_garage_nor_a_short_race_is_the_last
 // He brakes earlier in the rain, and the next dry evening would begin with that.
 TEST_F(FocusOutcomes, a_wet_session_teaches_nothing_but_itself) {
     lose(new_session(), 1, "brake_later", 2, 2);
-    const PracticeKey wet = new_session(), now = new_session();
+    const PracticeKey wet = new_session();
+    drive(wet, 1, false);
     lose(wet, 3, "no_coast", 9, 2);
-    for (const int is_wet : {0, 1, 1})
-        ASSERT_TRUE(
-            db.run("INSERT INTO laps (session_id, lap_number, lap_time, is_wet) VALUES (?, 1, 150, ?)",
-                   wet.session_id, is_wet));
+    drive(wet, 2, true);
+    const PracticeKey now = new_session();
     EXPECT_THAT(briefing(now), ElementsAre("1 brake_later 2"));
     const auto own = load_session_losses(db, wet.session_id);
     ASSERT_THAT(own.value(), SizeIs(1));
     EXPECT_EQ(own->front().segment, 3);
     EXPECT_THAT(load_session_losses(db, now.session_id).value(), IsEmpty()) << "and none of another evening";
+}
+
+TEST_F(FocusOutcomes, a_dry_stint_is_not_forgotten_for_the_rain_behind_it) {
+    lose(new_session(), 1, "brake_later", 2, 2);
+    const PracticeKey last = new_session();
+    lose(last, 2, "no_coast", 1, 2);
+    drive(last, 3, false);
+    lose(last, 2, "no_coast", 20, 4);
+    lose(last, 3, "brake_later", 9, 4);
+    drive(last, 5, true);
+    EXPECT_THAT(briefing(new_session()), ElementsAre("2 no_coast 1"));
 }
 
 // Who asks what to work on is in the rain, and the dry laps before it are another matter.
