@@ -3,6 +3,7 @@
 #include "base/log.h"
 #include "base/sentences.h"
 #include "coaching/levels.h"
+#include "coaching/queue/flashback.h"
 #include "coaching/trigger.h"
 #include "driving/coaching_state.h"
 #include "loop/overlay_layout.h"
@@ -231,6 +232,7 @@ void Coach::say_parting_words() {
 }
 
 void Coach::follow(const FrameTick& tick, const RaceFinish& race) {
+    if (tick.events.flashback && !tick.spectator) with_queue(coaching::take_back_mishaps);
     if (const PhaseChange& phase = tick.events.phase; phase.changed()) {
         if (!tick.spectator) log_phase(tick, phase);
         react_to_phase(tick, phase, race);

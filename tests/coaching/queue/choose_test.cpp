@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "coaching/queue/coach.h"
+#include "coaching/queue/flashback.h"
 #include "coaching/trigger.h"
 
 #include <gmock/gmock.h>
@@ -386,6 +387,15 @@ TEST_F(Choosing, a_pause_keeps_what_still_matters) {
     EXPECT_TRUE(main_log.has("CVX-4220: kept 1 durable message(s) across the pause\n"));
     EXPECT_THAT(coach.queue.take_unspoken_rows(), ElementsAre(InCarRow{7, 3}));
     EXPECT_THAT(coach.drive_until(105), ElementsAre("Damage."));
+}
+
+TEST_F(Choosing, a_flashback_takes_back_mishaps_alone) {
+    coach.offer({.key = "incident.spin", .priority = high, .category = "post_incident"});
+    coach.offer({.priority = high, .trigger = Trigger::risk_damage, .category = "damage", .text = "Damage."});
+    coach.offer(line("It rains.", high, "weather"));
+    take_back_mishaps(coach.queue);
+    EXPECT_EQ(coach.last_reason(), "flashback");
+    EXPECT_THAT(coach.drive_until(120), ElementsAre("It rains."));
 }
 
 TEST_F(Choosing, starts_afresh_after_a_reset) {

@@ -196,6 +196,9 @@ TEST_F(RaceEngineer, who_has_to_come_in_for_a_penalty_is_called_in_on_each_lap_t
     EXPECT_EQ(calls_with(slow_down, 100), 0);
     frame.session.safety_car_status = telemetry::safety_car::full;
     EXPECT_EQ(calls_with(stop_and_go, 100), 0);
+    frame.session.missing_mandatory_pits = 1;
+    EXPECT_EQ(calls_with(drive_through, 100), 0) << "though he is called in for a cheap stop";
+    frame.session.missing_mandatory_pits.reset();
     frame.session.safety_car_status = telemetry::safety_car::none;
     frame.lap_number = 20;
     EXPECT_EQ(calls_with(stop_and_go, 90), 0) << "the last lap";

@@ -62,7 +62,9 @@ bool is_worse(float& told, float damage) {
 bool Incidents::matter(const Tick& tick) { return is_on_the_road(tick) && (tick.race || tick.qualifying); }
 
 void Incidents::observe(const Tick& tick) {
-    if (!matter(tick)) waiting_.clear();
+    const bool went_back = tick.frame_tick.events.flashback;  // to before it all
+    if (went_back || !matter(tick)) waiting_.clear();
+    if (went_back) dirt_lines_left_ = 0;
     if (std::exchange(has_begun_, true)) return;
     // What the car brings along is no news.
     std::ignore = penalty_.step(tick.frame);

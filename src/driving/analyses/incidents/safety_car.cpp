@@ -66,12 +66,21 @@ bool SafetyCar::matters(const Tick& tick) {
     return tick.race && is_driving && tick.frame.session.safety_car_status;
 }
 
-void SafetyCar::judge(const Tick& tick, Lines& lines) {
-    // The formation lap has a car in front, too, but no race to win there.
+// The formation lap has a car in front, too, but no race to win there.
+SafetyCar::Period SafetyCar::period_of(const Tick& tick) {
     const auto status = tick.frame.session.safety_car_status;
-    const Period now = status == telemetry::safety_car::full          ? Period::full
-                       : status == telemetry::safety_car::virtual_car ? Period::virtual_car
-                                                                      : Period::none;
+    return status == telemetry::safety_car::full          ? Period::full
+           : status == telemetry::safety_car::virtual_car ? Period::virtual_car
+                                                          : Period::none;
+}
+
+// Behind a flashback it has neither come out nor gone home: it is again as he knew it then.
+void SafetyCar::observe(const Tick& tick) {
+    if (gone_back_.step(tick)) period_ = period_of(tick);
+}
+
+void SafetyCar::judge(const Tick& tick, Lines& lines) {
+    const Period now = period_of(tick);
     const Period before = std::exchange(period_, now);
     const bool is_closed = now == Period::full && pit_lane_is_closed(tick);
     const bool has_opened = std::exchange(was_closed_, is_closed) && !is_closed;

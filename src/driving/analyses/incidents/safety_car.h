@@ -1,5 +1,6 @@
 #pragma once
 #include "driving/tick/cooldown.h"
+#include "driving/tick/gone_back.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
@@ -12,6 +13,7 @@ struct DrivingSnapshot;
 
 // Behind a safety car a stop costs little: whether to take it, and when the race goes on.
 struct SafetyCar {
+    void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
     void publish(const Tick& tick, DrivingSnapshot& snapshot) const;
 
@@ -20,6 +22,7 @@ struct SafetyCar {
 private:
     enum class Period : std::uint8_t { none, virtual_car, full };
     using Line = std::optional<Remark>;
+    static Period period_of(const Tick& tick);
     Line about_change(const Tick& tick, Period before);
     Line about_stop(const Tick& tick);
     Line about_restart(const Tick& tick);
@@ -27,6 +30,7 @@ private:
     void follow_end(const Tick& tick);
     [[nodiscard]] bool nears_restart(const Tick& tick) const;
 
+    GoneBack gone_back_;
     Period period_ = Period::none;
     double since_ = 0;
     std::int32_t first_lap_ = 0, stops_before_ = 0;

@@ -82,6 +82,13 @@ bool Formation::matters(const Tick& tick) {
 
 bool Formation::is_over(const Tick& tick) { return is_race_under_way(tick) && !may_be_waiting(tick.frame); }
 
+// A safety car that a flashback has taken back leaves no restart behind, nor does one that is out again.
+void Formation::observe(const Tick& tick) {
+    if (!gone_back_.step(tick)) return;
+    has_seen_safety_car_ = false;
+    if (stage_ == Stage::restart) stage_ = Stage::racing;
+}
+
 void Formation::judge(const Tick& tick, Lines& lines) {
     follow(tick);
     follow_way(tick);

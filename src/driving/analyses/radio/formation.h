@@ -1,5 +1,6 @@
 #pragma once
 #include "driving/tick/cooldown.h"
+#include "driving/tick/gone_back.h"
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
@@ -14,6 +15,7 @@ struct Formation {
     // The race runs. In a game that tells no phase, that is when the car is at speed.
     [[nodiscard]] static bool is_over(const Tick& tick);
 
+    void observe(const Tick& tick);
     void judge(const Tick& tick, Lines& lines);
 
     [[nodiscard]] static bool matters(const Tick& tick);
@@ -30,6 +32,7 @@ private:
     Line about_warming_tyres(const Tick& tick);
     Line about_restart(const Tick& tick);
 
+    GoneBack gone_back_;
     Stage stage_ = Stage::grid;
     bool has_told_launch_ = false, has_told_progress_ = false, has_seen_safety_car_ = false;
     // On the formation lap

@@ -8,6 +8,7 @@
 namespace driving {
 
 void KnownPlace::observe(const Tick& tick) {
+    if (tick.frame_tick.events.flashback) go_back(tick);
     changes_.observe(tick);
     news_.reset();
     untold_.reset();
@@ -16,6 +17,15 @@ void KnownPlace::observe(const Tick& tick) {
     if (!is_place_worth_a_word(tick) || is_as_good_as_home(tick)) return;
     news_ = find_news(tick);
     untold_ = find_untold(tick);
+}
+
+// What he was told of the places that he has taken back is no longer what he knows.
+void KnownPlace::go_back(const Tick& tick) {
+    const std::int32_t before = changes_.place();
+    changes_.go_back(tick);
+    const bool was_told_since = known_.told_at > tick.now - changes_.held_s(tick.now);
+    if (changes_.place() != before || was_told_since) known_.place = changes_.place();
+    last_ = Direction::none;
 }
 
 bool KnownPlace::is_fresh(double now) const {

@@ -36,6 +36,7 @@ public:
 
 private:
     enum class Direction : std::uint8_t { none, gained, lost };
+    void go_back(const Tick& tick);
     std::optional<PlaceChange> find_news(const Tick& tick);
     std::optional<PlaceChange> find_settled(const Tick& tick);
     std::optional<PlaceChange> find_untold(const Tick& tick);

@@ -10,6 +10,7 @@ namespace driving {
 namespace {
 
 constexpr double others_pass_s = 60;
+constexpr std::size_t most_remembered = 5;  // places
 
 }
 
@@ -35,6 +36,18 @@ void PlaceChanges::observe(const Tick& tick) {
         back_since_ = tick.now;
     else
         old_place_sector_.reset();
+}
+
+void PlaceChanges::go_back(const Tick& tick) {
+    constexpr double farthest_s = 45;  // with the time in which he looks for the moment
+    const auto is_taken_back = [&] {
+        return held_.position != tick.place.position && held_s(tick.now) < farthest_s;
+    };
+    for (; !held_before_.empty() && is_taken_back(); held_before_.pop_back()) held_ = held_before_.back();
+    candidate_ = {};
+    first_lap_ = {tick.place.position, tick.now, tick.place.field};
+    first_lap_before_ = 0;
+    rejoined_.reset();
 }
 
 // A place that changes far from the end of a sector was not counted there.
@@ -100,6 +113,8 @@ std::optional<PlaceChange> PlaceChanges::step(const Tick& tick) {
         return std::nullopt;
     }
     const Place before = std::exchange(held_, candidate_);
+    held_before_.push_back(before);
+    if (held_before_.size() > most_remembered) held_before_.pop_front();
     if (const double held_s = held_.since - before.since; held_s < shortest_hold_s) {
         log_info(
             "[RADIO] Suppressed position change P{} -> P{}: old position only stable for {:.1f}s (min "

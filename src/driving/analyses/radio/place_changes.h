@@ -3,6 +3,7 @@
 #include "driving/tick/tick.h"
 
 #include <cstdint>
+#include <deque>
 #include <optional>
 
 namespace driving {
@@ -21,6 +22,8 @@ struct PlaceChange {
 class PlaceChanges {
 public:
     void observe(const Tick& tick);  // the stops
+    // A flashback: he has again the place that he had then, and no stop behind him.
+    void go_back(const Tick& tick);
     std::optional<PlaceChange> step(const Tick& tick);
     // Where the driver's own stop has left him, once, as soon as that has settled. The others may still stop.
     std::optional<std::int32_t> step_after_stop(const Tick& tick);
@@ -45,6 +48,7 @@ private:
     PlaceChange::Cause cause(std::int32_t from, std::int32_t cars_gone, const Tick& tick);
 
     Place held_, candidate_;
+    std::deque<Place> held_before_;      // the last ones
     Place first_lap_;                    // as it is now there, however short
     std::int32_t first_lap_before_ = 0;  // the last one that was more than a moment
     std::int32_t lap_ = 0;

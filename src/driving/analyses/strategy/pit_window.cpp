@@ -104,6 +104,12 @@ void PitWindow::observe(const Tick& tick) {
     }
     if (frame.is_in_pit || frame.is_in_pit_lane || was_refuelled)  // a drive-through has no stop
         tick.radio_calls.forget("pitcall");
+    // A flashback may have undone it, and behind a safety car it has to wait.
+    const bool can_serve = frame.has_to_pit_for_penalty() && !is_behind_safety_car(tick);
+    if (!can_serve && std::exchange(is_called_for_penalty_, false)) {
+        tick.radio_calls.forget("pitcall");
+        called_in_on_ = 0;
+    }
     if (fuel) last_fuel_ = *fuel;
     const auto owed = frame.session.missing_mandatory_pits_count(), before = std::exchange(owed_, owed);
     if (owed > 0 && owed < before) told_stage_ = MandatoryStop::Stage::none;  // there is another one to come
@@ -144,8 +150,8 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
 
 // "You have a drive-through" does not tell everybody what to do. He hears it on each lap until he has come.
 bool PitWindow::owes_call_for_penalty(const Tick& tick) const {
-    return tick.frame.has_to_pit_for_penalty() && is_called_in(tick) && called_in_on_ != tick.frame.lap_number
-           && can_still_come_in(tick);
+    return tick.frame.has_to_pit_for_penalty() && !is_behind_safety_car(tick) && is_called_in(tick)
+           && called_in_on_ != tick.frame.lap_number && can_still_come_in(tick);
 }
 
 // "Box this lap", and not while there is fuel for another one.
@@ -160,6 +166,7 @@ void PitWindow::call_in(const Tick& tick) {
         && (is_for_fuel ? last_lap_with(tick, reach_of(tick).laps) <= tick.frame.lap_number : nears_pits);
     if (!is_due && !(nears_pits && owes_call_for_penalty(tick))) return;
     stint_.owes_call = false;
+    is_called_for_penalty_ = !is_due;
     called_in_on_ = tick.frame.lap_number;
     tick.radio_calls.add({.key = is_due ? pit_call_key(tick) : penalty_call_key(tick),
                           .priority = Priority::high,

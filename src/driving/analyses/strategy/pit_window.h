@@ -48,8 +48,9 @@ private:
     Stint stint_;
     MandatoryStop::Stage told_stage_ = MandatoryStop::Stage::none;
     std::int32_t told_stage_lap_ = 0;
-    std::optional<std::int32_t> owed_;  // mandatory stops
-    std::int32_t called_in_on_ = 0;     // lap
+    std::optional<std::int32_t> owed_;    // mandatory stops
+    std::int32_t called_in_on_ = 0;       // lap
+    bool is_called_for_penalty_ = false;  // ... and for nothing else
     Cooldown pause_;
     Cooldown first_reckoned_{60};  // what a lap takes
     Cooldown needed_no_stop_{30};  // until he could not save the fuel any more

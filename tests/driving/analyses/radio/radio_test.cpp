@@ -63,6 +63,23 @@ TEST_F(RaceRadio, a_place_is_called_once_it_has_settled) {
     EXPECT_THAT(drive_at(4, 10, 18), IsEmpty()) << "two cars have gone home";
 }
 
+TEST_F(RaceRadio, a_flashback_gives_him_his_place_back_without_a_word) {
+    const auto go_back_to = [&](std::int32_t position) {
+        frame_tick.events.flashback = true;
+        drive_at(position, 0.1);
+        frame_tick.events.flashback = false;
+    };
+    EXPECT_THAT(drive_at(7, 4), ElementsAre("radio.position_lost"));
+    EXPECT_THAT(drive_at(9, 6), ElementsAre("radio.position_lost"));
+    go_back_to(5);
+    EXPECT_THAT(drive_at(5, 60), IsEmpty());
+    EXPECT_FALSE(radio.place().untold());
+    drive_at(4, 2);
+    drive_at(9, 6);
+    go_back_to(4);
+    EXPECT_THAT(drive_at(4), ElementsAre("radio.position_gained")) << "that he had won before";
+}
+
 TEST_F(RaceRadio, a_place_is_that_in_class_where_several_race) {
     const auto words_at = [&](const char* car_class, std::int32_t position) {
         for (const double end = tick.now + 10; tick.now < end; wait(0.1)) {

@@ -223,6 +223,24 @@ TEST_F(BehindSafetyCar, a_whole_period) {
     EXPECT_EQ(drive(none, 100), Keys{});
 }
 
+TEST_F(BehindSafetyCar, a_flashback_neither_ends_a_period_nor_begins_one) {
+    using namespace telemetry::safety_car;
+    const auto go_back_to = [&](std::uint8_t status) {
+        const std::uint8_t before = frame.session.safety_car_status.value();
+        frame_tick.events.flashback = true;
+        EXPECT_EQ(drive(before), Keys{}) << "the game has yet to tell";
+        frame_tick.events.flashback = false;
+        EXPECT_EQ(drive(status, 0.5), Keys{});
+        EXPECT_EQ(drive(status), Keys{});
+    };
+    EXPECT_EQ(drive(full), Keys{"safetycar.deploy_pit_now"});
+    go_back_to(none);
+    EXPECT_EQ(drive(full), Keys{"safetycar.deploy_pit_now"}) << "this time it stays";
+    EXPECT_EQ(drive(none), Keys{"safetycar.green_flag"});
+    go_back_to(full);
+    EXPECT_EQ(drive(none), Keys{"safetycar.green_flag"});
+}
+
 TEST_F(BehindSafetyCar, nobody_is_called_in_on_its_last_lap) {
     using telemetry::safety_car::full;
     frame.session.pit_lane = telemetry::PitLaneRule::Open;
