@@ -46,6 +46,8 @@ std::optional<float> mean_wear(const TelemetryData& frame) {
     return wear ? std::optional(mean_of_wheels(*wear)) : std::nullopt;
 }
 
+constexpr double until_dry = 360;  // s without rain, at racing speed
+
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 
 bool rains_heavily(const telemetry::SessionContext& session) { return session.rain_level > 0.5F; }
@@ -186,12 +188,18 @@ void TyreCompound::follow_rain(const Tick& tick) {
     follow(rain_since_, tick.frame.session.is_raining());
     follow(rain_over_since_, has_rained && !tick.frame.session.is_raining());
     follow(heavy_rain_since_, rains_heavily(tick.frame.session));
+    const telemetry::Road road = tick.frame.session.road();
+    const bool has_dried = road == telemetry::Road::unknown
+                               ? rain_over_since_ && tick.now - *rain_over_since_ >= until_dry
+                               : road == telemetry::Road::dry;
+    if (!has_dried || !is_on_slicks(tick.frame, compound_)) return;
+    mismatch_ = {};  // the next rain is another one
+    told_light_rain_ = false;
 }
 
 TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
     // s of heavy and of light rain, where the game does not tell how wet the road is
     constexpr double until_wet = 30, until_damp = 90;
-    constexpr double until_dry = 360;  // s without rain, at racing speed
     const telemetry::SessionContext& session = tick.frame.session;
     telemetry::Road road = session.road();
     if (road == telemetry::Road::unknown && heavy_rain_since_ && tick.now - *heavy_rain_since_ >= until_wet)

@@ -36,6 +36,7 @@ namespace {
 
 constexpr float slicks_in_the_wet_s = 8, wets_in_the_dry_s = 3, worn_wets_s = 6;  // lost per lap
 constexpr float soon_s = 600;
+constexpr std::string_view slicks_on_wet_road = "weather.wet_on_drys_pit_now";
 
 float pit_loss_of(const Tick& tick) { return tick.references.pit_loss.value_or(50); }
 float tyre_change_of(const Tick& tick) { return has_to_stop_anyway(tick) ? 0 : pit_loss_of(tick); }
@@ -110,6 +111,11 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
         last_.reset();
         heavy_rain_said_ = drying_said_ = false;
     }
+    // The rain that he was called in for is over, and the next one is news.
+    if (last_ && last_->key == slicks_on_wet_road && tick.frame.session.road() == Road::dry) {
+        last_.reset();
+        heavy_rain_said_ = false;
+    }
     const Outlook outlook{.road = tick.frame.session.road(),
                           .rain = tick.rain,
                           .lap_s = lap_of(tick),
@@ -158,8 +164,7 @@ coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {
 std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const Outlook& outlook) const {
     const auto cost_from = [&](float seconds) { return outlook.laps_from(seconds) * slicks_in_the_wet_s; };
     const float rain_s = outlook.rain.rain_in_s, heavy_rain_s = outlook.rain.heavy_rain_in_s;
-    if (outlook.road == Road::wet && outlook.wets_pay)
-        return Decision{Advice::pit_now, "weather.wet_on_drys_pit_now"};
+    if (outlook.road == Road::wet && outlook.wets_pay) return Decision{Advice::pit_now, slicks_on_wet_road};
     if (outlook.road == Road::wet && outlook.is_shower && outlook.rains)
         return Decision{Advice::stay_out, "weather.light_rain_stay_out"};
     const bool may_stay_out = outlook.stop_s > 0;

@@ -103,6 +103,20 @@ TEST_F(Stint, in_heavy_rain_where_the_game_does_not_tell_how_wet_the_road_is) {
     EXPECT_EQ(at_lap(3, 0), Keys{"compound.mismatch_wet"});
 }
 
+TEST_F(Stint, is_called_off_in_the_next_rain_too) {
+    frame.tyre_compound_name = "Slick";
+    const auto calls_in = [&](float rain) {
+        frame.session.rain_level = rain;
+        int calls = 0;
+        for (int lap = 0; lap < 8; ++lap)
+            calls += at_lap(frame.lap_number + 1, 0) == Keys{"compound.mismatch_wet"};
+        return calls;
+    };
+    EXPECT_EQ(calls_in(0.7F), 3);
+    EXPECT_EQ(calls_in(0), 0);
+    EXPECT_EQ(calls_in(0.7F), 3);
+}
+
 TEST_F(Stint, in_light_rain_needs_intermediates_where_there_are_any) {
     frame.session.rain_level = 0.3F;
     EXPECT_EQ(at_lap(2, 0), Keys{}) << "a shower may pass";

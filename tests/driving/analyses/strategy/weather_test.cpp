@@ -292,6 +292,23 @@ TEST_F(Weather, who_stays_out_on_the_wrong_tyres_is_reminded_twice) {
     EXPECT_EQ(heard.size(), 4U) << "other tires, and wrong again";
 }
 
+TEST_F(Weather, the_next_rain_is_another_one) {
+    WeatherStrategy strategy;
+    tick.race = true;
+    tick.pace = 120;
+    tick.laps_to_go = 30;
+    const auto calls_on = [&](float wetness) {
+        session.wetness = wetness;
+        int calls = 0;
+        for (const double end = tick.now + 900; tick.now < end; wait(10))
+            calls += hear_strategy(strategy) == std::vector<std::string>{"weather.wet_on_drys_pit_now"};
+        return calls;
+    };
+    EXPECT_EQ(calls_on(0.8F), 3);
+    EXPECT_EQ(calls_on(0), 0);
+    EXPECT_EQ(calls_on(0.8F), 3);
+}
+
 TEST_F(Weather, nobody_is_sent_into_a_closed_pit_lane) {
     tick.race = true;
     session.rain_level = 0.8F;
