@@ -659,7 +659,7 @@ TEST_F(SetupEngineer, says_that_a_change_which_cost_time_is_undone) {
     std::vector<std::ptrdiff_t> told;
     for (const double seconds : {100, 101, 100, 100}) {
         join();
-        told.push_back(times_heard("Load the Corvex setup in the pits. The last changes cost you time"));
+        told.push_back(times_heard("Load the Corvex setup in the pits. You were slower with the last changes"));
         load_setup();
         laps(6, seconds);
         post_slides(exporter, seat, {});  // as every lap does
@@ -677,7 +677,7 @@ TEST_F(SetupEngineer, who_drives_on_his_own_setup_hears_of_no_change_that_cost_h
         if (seconds == 100) row_of_an_earlier_session(increase(RearWing));
     }
     EXPECT_TRUE(log.has("ran slower at matching fuel")) << "the file goes back all the same";
-    EXPECT_EQ(times_heard("The last changes cost you time"), 0);
+    EXPECT_EQ(times_heard("You were slower with the last changes"), 0);
 }
 
 TEST_F(SetupEngineer, a_session_without_a_lap_has_changed_nothing) {

@@ -270,7 +270,7 @@ TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
     drive(1);
     ASSERT_TRUE(store.lock()->run(R"sql(UPDATE setup_issues SET unachievable_at = 1,
         last_skip_reason = 'slower_at_matching_fuel' WHERE issue_type = 'front_arb_too_stiff')sql"));
-    EXPECT_EQ(ask("What did you change?"), "The last changes cost you time, so I've undone them.");
+    EXPECT_EQ(ask("What did you change?"), "You were slower with the last changes, so I've undone them.");
 }
 
 TEST_F(SessionFacts, a_share_of_the_tank_is_told_in_laps) {
