@@ -2,6 +2,7 @@
 #include "database/coaching/goals.h"
 #include "database/coaching/tip_trends.h"
 #include "database/coaching/tips.h"
+#include "database/corners/corner_performance.h"
 #include "database/driving/lap_samples.h"
 #include "database/driving/lap_traces.h"
 #include "database/reports/delta_trace.h"
@@ -12,13 +13,18 @@
 
 #include <benchmark/benchmark.h>
 
+#include <cstdio>
+
 namespace database {
 namespace {
 
 // A benchmark measures nothing that failed.
 template <class T>
 void check(const Result<T>& done) {
-    if (!done) std::abort();
+    if (!done) {
+        std::fputs((done.error().text + '\n').c_str(), stderr);
+        std::abort();
+    }
     benchmark::DoNotOptimize(done);
 }
 
@@ -52,7 +58,8 @@ struct Years {
                        'played', i, i * 180 FROM n WHERE i < 100000;
             INSERT INTO personal_bests (track_name, car_name, best_lap_time, lap_id, achieved_at, game)
                 VALUES ('track8', 'car5', 480, 39999, 1, 'acc');
-            INSERT INTO user_goals SELECT 'track' || (i % 12), 'car' || (i % 7), 470, 9000000 FROM n WHERE i < 20)sql"));
+            INSERT INTO user_goals (track_name, car_name, target_lap_time, set_at)
+                SELECT 'track' || (i % 12), 'car' || (i % 7), 470, 9000000 FROM n WHERE i < 20)sql"));
         check(db.attach_samples());
         for (std::int64_t each = lap - 2000; each <= lap; ++each) record(each, each < lap - 1 ? 50 : 4800);
     }
@@ -92,6 +99,7 @@ ASK(session_report, get_session_report(y.db, y.session, level));
 ASK(progression, get_session_progression(y.db, y.track, y.car, "acc"));
 ASK(trends_of_a_track, get_coaching_tip_trends(y.db, y.track, y.car, 30, "acc", level));
 ASK(trends_of_all, get_coaching_tip_trends_aggregate(y.db, 30, level));
+ASK(passes_of_a_corner, get_corner_comparison(y.db, {y.track, {}, y.car, 3}, 20, false));
 ASK(latest_tips, get_all_coaching_tips(y.db, 100, true, level));
 ASK(twenty_goals, get_user_goals(y.db, {}, {}));
 ASK(viewer_targets, list_viewer_targets(y.db, 20));
