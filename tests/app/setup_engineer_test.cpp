@@ -659,7 +659,8 @@ TEST_F(SetupEngineer, says_that_a_change_which_cost_time_is_undone) {
     std::vector<std::ptrdiff_t> told;
     for (const double seconds : {100, 101, 100, 100}) {
         join();
-        told.push_back(times_heard("Load the Corvex setup in the pits. You were slower with the last changes"));
+        told.push_back(
+            times_heard("Load the Corvex setup in the pits. You were slower with the last changes"));
         load_setup();
         laps(6, seconds);
         post_slides(exporter, seat, {});  // as every lap does

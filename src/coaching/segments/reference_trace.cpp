@@ -88,6 +88,34 @@ std::optional<float> bend(const Plane& from, const Plane& at, const Plane& to) {
     return std::atan2(cross(in, out), dot(in, out)) / ((length_of(in) + length_of(out)) / 2);
 }
 
+// By the clock of the game. The car's way is not as long as the lap's metres say, so that its speeds alone
+// add up to another time: on real laps by 0.4 to 4 %. None: the frames have no such clock.
+std::optional<ReferenceTimes> clocked(std::span<const TelemetryData> lap, const ReferenceTimes& by_speed) {
+    const double length = by_speed.lap_length_m;
+    ReferenceTimes times{.points = {}, .lap_length_m = length};
+    double start = 0;
+    for (const TelemetryData& frame : lap) {
+        const double distance = frame.distance;
+        if (!(distance >= 0 && distance <= length)) continue;
+        if (times.points.empty()) {
+            if (distance > length / 2) continue;  // still on the lap before
+            start = frame.timestamp - by_speed.at(distance);
+            times.points.push_back({0, 0});
+        }
+        const ReferenceTimes::Point next{distance, frame.timestamp - start};
+        while (times.points.size() > 1 && times.points.back().time_s >= next.time_s)
+            times.points.pop_back();  // a flashback
+        const ReferenceTimes::Point last = times.points.back();
+        if (next.distance_m > last.distance_m && next.time_s > last.time_s) times.points.push_back(next);
+    }
+    if (times.points.empty() || times.points.back().distance_m < 0.9 * length) return std::nullopt;
+    if (const ReferenceTimes::Point last = times.points.back(); last.distance_m < length)
+        times.points.push_back({length, last.time_s + by_speed.between(last.distance_m, length)});
+    const double lap_s = by_speed.points.back().time_s;
+    const bool is_clock = std::fabs(times.points.back().time_s - lap_s) < 0.1 * lap_s;
+    return is_clock ? std::optional(std::move(times)) : std::nullopt;
+}
+
 }
 
 std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryData> lap, float length,
@@ -95,7 +123,10 @@ std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryDat
     std::vector<Sample> samples;
     for (const TelemetryData& frame : lap)
         samples.push_back({frame.distance, frame.speed, frame.player_world_position});
-    return of_samples(samples, length, lap_id);
+    auto trace = of_samples(samples, length, lap_id);
+    if (!trace || !trace->times_) return trace;
+    if (auto times = clocked(lap, *trace->times_)) trace->times_ = std::move(times);
+    return trace;
 }
 
 std::optional<ReferenceTrace> ReferenceTrace::of_samples(std::span<const Sample> lap, float length,

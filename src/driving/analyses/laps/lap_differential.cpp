@@ -23,8 +23,7 @@ using Jump = LapComparison::Jump;
 
 namespace {
 
-// The reference has kept no times, only speeds. The lap's times are added up the same way, so that the error
-// of that does not show as a loss.
+// Both laps' times are found in the same way, so that no error of that shows as a loss.
 std::vector<TimedSample> timed(const ReferenceTrace& trace) {
     constexpr float step_m = 5;
     std::vector<TimedSample> samples;
