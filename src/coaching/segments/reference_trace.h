@@ -44,8 +44,10 @@ public:
     // Whether the line bends there with a radius of 500 m or less.
     [[nodiscard]] bool is_curved_at(const telemetry::Vec3& position, float distance) const;
 
-    // None when speeds are missing.
+    // Added up from the speeds. None when some are missing.
     [[nodiscard]] const std::optional<ReferenceTimes>& times() const { return times_; }
+    // By the game's clock, if the samples have one: what a lap in progress is compared with.
+    [[nodiscard]] const std::optional<ReferenceTimes>& clock() const { return clock_ ? clock_ : times_; }
 
 private:
     using Plane = std::array<float, 2>;
@@ -62,7 +64,7 @@ private:
     std::vector<float> speeds_;               // by station; not a number where there is no sample
     std::vector<telemetry::Vec3> positions_;  // the same; empty when too few samples tell them
     std::array<std::size_t, 2> axes_{0, 2};   // those along the ground: some games have another one point up
-    std::optional<ReferenceTimes> times_;
+    std::optional<ReferenceTimes> times_, clock_;
     std::int64_t lap_id_ = 0;
     float length_ = 0, largest_gap_ = 0;
 };

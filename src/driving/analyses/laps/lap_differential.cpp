@@ -23,7 +23,7 @@ using Jump = LapComparison::Jump;
 
 namespace {
 
-// Both laps' times are found in the same way, so that no error of that shows as a loss.
+// Both laps' times are added up from their speeds, so that the error of that does not show as a loss.
 std::vector<TimedSample> timed(const ReferenceTrace& trace) {
     constexpr float step_m = 5;
     std::vector<TimedSample> samples;
