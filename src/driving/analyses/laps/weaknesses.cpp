@@ -7,6 +7,7 @@
 #include "driving/driving_snapshot.h"
 #include "driving/laps/lap_result.h"
 #include "driving/tick/analyses.h"
+#include "driving/tick/race_moment.h"
 #include "tracks/corner_position.h"
 
 #include <algorithm>
@@ -154,7 +155,7 @@ void Weaknesses::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const auto shown_gain = all.get<OptimalLap>().shown_gain(best);
     tracks_[tick.track.key].shown_gain = shown_gain;
     rank(tick.track.key);
-    if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0
+    if (lap.driven.lap_number < every || lap.driven.lap_number % every != 0 || is_last_lap(tick)
         || !rest_.is_due(tick.now, tick.cooldown_factor()))
         return;
     follow_corners(tick);

@@ -141,6 +141,9 @@ TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
     EXPECT_EQ(lines.waiting()[0].line.values,
               (NamedValues{{"name", "corner exits"}, {"time", "0.2s"}, {"loc", " Mostly at La Source."}}));
     for (int number = 6; number <= 9; ++number) EXPECT_EQ(end_lap(number), Keys{});
+    tick.laps_to_go = 0.99F;
+    EXPECT_EQ(end_lap(10), Keys{}) << "one lap of the race is left";
+    tick.laps_to_go.reset();
     EXPECT_EQ(end_lap(10), Keys{"weakness.coaching"});
     analyses.reset(BelongsTo::session);
     for (int number = 1; number <= 5; ++number) EXPECT_EQ(end_lap(number), Keys{}) << "another session";
