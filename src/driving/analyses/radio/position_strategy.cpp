@@ -6,6 +6,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
+#include "driving/analyses/rivals/rivals.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
@@ -38,7 +39,7 @@ struct Advice {
 
 // The situation in the words of the table below
 struct Situation {
-    Situation(const Tick& tick, const Radio& radio);
+    Situation(const Tick& tick, const Radio& radio, const Rivals& rivals);
 
     std::int32_t position;
     std::optional<float> ahead, behind;  // s
@@ -60,10 +61,10 @@ bool has_stopped_less_than_others(const Tick& tick) {
     });
 }
 
-Situation::Situation(const Tick& tick, const Radio& radio)
+Situation::Situation(const Tick& tick, const Radio& radio, const Rivals& rivals)
     : position(tick.place.position),
       in_hand(in_hand_at_flag(tick)),
-      can_attack(may_attack(tick) && aim_of(tick) == Aim::attack),
+      can_attack(may_attack(tick, rivals) && aim_of(tick, rivals) == Aim::attack),
       is_chased(has_chaser(tick)),
       has_to_stop(needs_service(tick)),
       leads_by_stops(has_to_stop && has_stopped_less_than_others(tick)),
@@ -141,10 +142,10 @@ std::optional<Advice> advice_for(const Situation& now) {
     return std::nullopt;
 }
 
-std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio) {
+std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio, const Rivals& rivals) {
     constexpr float too_late = 0.3F;  // laps, to win a place
     if ((tick.laps_to_go && *tick.laps_to_go < too_late) || nears_last_lap_or_flag(tick)) return std::nullopt;
-    const Situation now(tick, radio);
+    const Situation now(tick, radio, rivals);
     const auto advice = advice_for(now);
     if (!advice) return std::nullopt;
     const auto ahead = gap_phrase(now.ahead.value_or(0)), behind = gap_phrase(now.behind.value_or(0));
@@ -200,7 +201,7 @@ void PositionStrategy::judge(const Tick& tick, Lines& lines, Analyses& all) {
         || place.is_fresh(tick.now) || !wants_strategy(tick) || !may_overtake(tick)
         || tick.frame.owes_penalty())
         return;
-    auto line = strategy_line(tick, radio);
+    auto line = strategy_line(tick, radio, all.get<Rivals>());
     if (!line) return;
     const std::string& key = line->line.key;
     if (std::exchange(lap_, tick.frame.lap_number) != tick.frame.lap_number) advised_.clear();

@@ -2,6 +2,7 @@
 
 #include "driving/analyses/car/tyre_compound.h"
 #include "driving/analyses/phrases.h"
+#include "driving/analyses/rivals/rivals.h"
 #include "driving/analyses/strategy/mandatory_stop.h"
 #include "driving/analyses/strategy/reach.h"
 #include "driving/readings/tyre_temperatures.h"
@@ -55,8 +56,10 @@ bool has_to_hold_back(const Tick& tick) {
     return tick.saves_fuel || tick.asked_to_save || has_wrong_tyres(tick.frame);
 }
 
-bool is_out_of_reach(const Tick& tick) {
+bool is_out_of_reach(const Tick& tick, const Rivals& rivals) {
     constexpr float much_quicker = 0.98F;
+    constexpr float quicker_s = 0.2F;  // a lap; from 0.3 on he is told so, perhaps a moment later
+    if (tick.place.ahead && rivals.advantage_of(tick.place.ahead->id) >= quicker_s) return true;
     const telemetry::SessionOpponents& cars = tick.standings;
     const auto car = std::ranges::find_if(cars.opponents, [&](const auto& other) {
         return tick.place.ahead && other.id == tick.place.ahead->id;
@@ -70,11 +73,11 @@ bool is_out_of_reach(const Tick& tick) {
     return other > 0 && static_cast<float>(other) < much_quicker * static_cast<float>(own);
 }
 
-bool may_attack(const Tick& tick) {
+bool may_attack(const Tick& tick, const Rivals& rivals) {
     constexpr float within_reach_s = 2, under_attack_s = 0.5F;
     const auto& [ahead, behind] = std::tie(tick.place.ahead, tick.place.behind);
     return ahead && ahead->gap < within_reach_s && !(behind && behind->gap < under_attack_s)
-           && tyre_fitness(tick) >= spent_tyres && !has_to_hold_back(tick) && !is_out_of_reach(tick)
+           && tyre_fitness(tick) >= spent_tyres && !has_to_hold_back(tick) && !is_out_of_reach(tick, rivals)
            && !wins_place_at_flag(tick);
 }
 
@@ -85,7 +88,7 @@ bool needs_service(const Tick& tick) {
 }
 
 // The last place with points and the first one without are worth the most.
-Aim aim_of(const Tick& tick) {
+Aim aim_of(const Tick& tick, const Rivals& rivals) {
     constexpr float fit = 0.8F, under_attack_s = 0.5F;
     constexpr std::int32_t many_laps = 100;  // nobody knows how many are left, or what they are worth
     const float tyres = tyre_fitness(tick);
@@ -96,11 +99,11 @@ Aim aim_of(const Tick& tick) {
     const bool has_points = position <= last_place_with_points;
     const bool is_next_to_points = position == last_place_with_points + 1;
     if (laps < 4) {
-        if (may_attack(tick) || (is_next_to_points && !wins_place_at_flag(tick))) return Aim::attack;
+        if (may_attack(tick, rivals) || (is_next_to_points && !wins_place_at_flag(tick))) return Aim::attack;
         const auto& behind = tick.place.behind;
         return !has_points || (behind && behind->gap < under_attack_s) ? Aim::careful : Aim::protect;
     }
-    if (laps < 6) return has_points && !may_attack(tick) ? Aim::careful : Aim::attack;
+    if (laps < 6) return has_points && !may_attack(tick, rivals) ? Aim::careful : Aim::attack;
     if (position == last_place_with_points || is_next_to_points) return Aim::attack;
     return tyres <= fit ? Aim::careful : Aim::attack;
 }

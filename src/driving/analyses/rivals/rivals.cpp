@@ -69,6 +69,11 @@ std::optional<float> Rivals::pace_of(std::int32_t car) const {
     return rival ? rival->laps.pace() : std::nullopt;
 }
 
+std::optional<float> Rivals::advantage_of(std::int32_t car) const {
+    const auto own = own_.pace(), other = pace_of(car);
+    return own && other ? std::optional(*own - *other) : std::nullopt;
+}
+
 void Rivals::follow_stop(Rival& rival, const OpponentData& car, const Tick& tick) {
     constexpr double shortest_service_s = 15;  // less is a drive through
     const bool in_pits = !car.is_on_track();
@@ -183,14 +188,12 @@ Rivals::Line Rivals::pace_line(const Tick& tick) {
     constexpr std::int32_t laps_between = 5, fresh_laps = 2;
     constexpr float least_s = 0.3F, most_s = 3;
     if (is_last_lap(tick)) return std::nullopt;
-    const auto own = own_.pace();
     for (const auto& neighbour : {tick.place.ahead, tick.place.behind}) {
         const OpponentData* car = neighbour ? find_car(neighbour->id, tick) : nullptr;
-        if (!car || !own) continue;
+        if (!car) continue;
         Rival& rival = rivals_[*car];
         const auto name = rival_name(*car);
-        const auto pace = rival.laps.pace();
-        const float gain = pace ? *own - *pace : 0;
+        const float gain = advantage_of(car->id).value_or(0);
         if (!name || std::fabs(gain) < least_s || std::fabs(gain) > most_s
             || rival.lap - rival.lap_of_remark < laps_between || rival.lap - rival.lap_of_stop <= fresh_laps)
             continue;

@@ -20,6 +20,8 @@ struct Rivals {
 
     // s a lap, of the laps since its last stop
     [[nodiscard]] std::optional<float> pace_of(std::int32_t car) const;
+    // s a lap by which it is quicker than the driver; below 0: slower
+    [[nodiscard]] std::optional<float> advantage_of(std::int32_t car) const;
 
 private:
     struct Rival {

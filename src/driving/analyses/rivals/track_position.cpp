@@ -5,6 +5,7 @@
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
+#include "driving/analyses/rivals/rivals.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 #include "telemetry/frame/session_codes.h"
@@ -62,7 +63,8 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (!now.ahead && !now.behind) return;  // nobody to fight
     if (now.laps <= 1) return;              // the radio tells the last one
     constexpr float in_sight_s = 5;
-    const Aim aim = aim_of(tick);
+    const Rivals& rivals = all.get<Rivals>();
+    const Aim aim = aim_of(tick, rivals);
     const bool tyres_are_done = now.tyres < spent_tyres;
     const std::string_view opinion = key_for(aim, now);
     Radio& radio = all.get<Radio>();
@@ -72,7 +74,7 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     // "Only attack if it's safe."
     const bool is_about_attack =
         aim == Aim::attack || opinion == "trackpos.marginal_points" || opinion == "trackpos.marginal_general";
-    const bool can_reach = now.ahead && *now.ahead < in_sight_s && !is_out_of_reach(tick);
+    const bool can_reach = now.ahead && *now.ahead < in_sight_s && !is_out_of_reach(tick, rivals);
     const bool is_pointless = (is_about_attack && !can_reach) || (aim != Aim::attack && has_nothing_to_lose);
     const bool has_to_wait =
         is_pointless

@@ -489,6 +489,30 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
     }
 }
 
+// "You can have that place. #28, ahead of you, is 0.5 seconds a lap faster."
+TEST_F(RacePlan, nobody_is_sent_after_a_car_that_is_quicker_on_every_lap) {
+    for (const auto& [lap_of_other_ms, is_sent] :
+         {std::pair(99'500, false), {99'720, false}, {99'950, true}}) {
+        SCOPED_TRACE(lap_of_other_ms);
+        analyses.get<Rivals>() = {};
+        tick.place = {.position = 6, .field = 20, .ahead = Neighbour{4, 0.7F}, .behind = Neighbour{7, 9}};
+        telemetry::OpponentData ahead{.id = 4, .name = "Ada Quick", .is_active = true};
+        for (std::int32_t lap = 1; lap <= 5; ++lap, wait(100)) {
+            frame.lap_number = ahead.lap_number = lap;
+            frame.last_lap_time_ms = 100'000 + lap;
+            ahead.last_lap_time_ms = lap_of_other_ms + lap;
+            tick.standings.opponents = {ahead};
+            analyses.get<Rivals>().observe(tick);
+        }
+        analyses.get<Radio>() = {};
+        PositionStrategy strategy;
+        EXPECT_EQ(ask(strategy).empty(), !is_sent);
+        analyses.get<Radio>() = {};
+        TrackPosition advice;
+        EXPECT_EQ(ask(advice).empty(), !is_sent);
+    }
+}
+
 // Both lose two tenths with each lap on their tires, and both change them at the end of lap 6.
 TEST_F(RacePlan, laps_are_held_against_those_on_equal_tires) {
     const auto lap_time = [](int lap) { return 100 + 0.2 * ((lap + 5) % 6); };

@@ -198,11 +198,11 @@ TEST(TrackPosition, nobody_is_sent_to_attack_who_has_to_hold_back) {
     TickMaker maker;
     maker.tick.laps_to_go = 3;
     maker.tick.place = {.position = 6, .ahead = Neighbour{1, 0.7F}, .behind = Neighbour{2, 2}};
-    EXPECT_TRUE(may_attack(maker.tick));
-    EXPECT_EQ(aim_of(maker.tick), Aim::attack);
+    EXPECT_TRUE(may_attack(maker.tick, maker.analyses.get<Rivals>()));
+    EXPECT_EQ(aim_of(maker.tick, maker.analyses.get<Rivals>()), Aim::attack);
     const auto expect_no_attack = [&](const char* why) {
-        EXPECT_FALSE(may_attack(maker.tick)) << why;
-        EXPECT_EQ(aim_of(maker.tick), Aim::protect) << why;
+        EXPECT_FALSE(may_attack(maker.tick, maker.analyses.get<Rivals>())) << why;
+        EXPECT_EQ(aim_of(maker.tick, maker.analyses.get<Rivals>()), Aim::protect) << why;
     };
     maker.tick.saves_fuel = true;
     expect_no_attack("he saves fuel");
@@ -226,7 +226,8 @@ TEST(TrackPosition, nobody_is_sent_after_a_car_that_drives_away) {
         maker.tick.standings.player_last_lap_time_ms = 101'000;
         maker.tick.standings.opponents = {
             {.id = 1, .last_lap_time_ms = last_s * 1000, .best_lap_time_ms = best_s * 1000}};
-        EXPECT_EQ(may_attack(maker.tick), is_within_reach) << best_s << ' ' << last_s;
+        EXPECT_EQ(may_attack(maker.tick, maker.analyses.get<Rivals>()), is_within_reach)
+            << best_s << ' ' << last_s;
         TrackPosition advice;
         maker.ask(advice);
         maker.wait(10);
