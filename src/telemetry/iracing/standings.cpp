@@ -195,11 +195,16 @@ void fill_gaps(SessionOpponents& standings, const Scene& scene, const RaceOrder&
     }
     if (!own) return;
 
+    // By his speed alone, the same gap would be three times as long in a hairpin as on a straight.
+    const auto between = [&](std::size_t behind, std::size_t ahead) {
+        const auto measured =
+            passings.gap(static_cast<std::uint16_t>(behind), static_cast<std::uint16_t>(ahead), now);
+        return measured > 0.0F ? measured : gap(scene, behind, ahead);
+    };
     standings.gap_to_leader = when_positive(time_of(*own));
-    if (const auto ahead = at(standings.player_position - 1))
-        standings.gap_to_ahead = gap(scene, *own, *ahead);
+    if (const auto ahead = at(standings.player_position - 1)) standings.gap_to_ahead = between(*own, *ahead);
     if (const auto behind = at(standings.player_position + 1))
-        standings.gap_to_behind = gap(scene, *behind, *own);
+        standings.gap_to_behind = between(*behind, *own);
 }
 
 }

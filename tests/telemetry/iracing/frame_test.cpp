@@ -475,6 +475,19 @@ TEST_F(IracingRace, measures_gaps_between_two_crossings_of_the_line) {
         << "and not the 40 s of the last crossing";
 }
 
+TEST_F(IracingRace, measures_the_drivers_gaps_whatever_his_speed) {
+    for (int step = 0; step < 100; ++step) {  // 0.2 s each, a lap of 100 s
+        const float driven = 0.002F * static_cast<float>(step);
+        fractions = {0.9F, 0.3F + driven, 0.2F + driven, 0.15F + driven, 0.1F};
+        look(4);
+        follow_cars(values.row(), passings);
+    }
+    values.set("Speed", 20.0F);
+    const SessionOpponents in_hairpin = look(4);
+    EXPECT_NEAR(in_hairpin.gap_to_ahead.value_or(0), 10, 0.2) << "and not 25 s";
+    EXPECT_NEAR(in_hairpin.gap_to_behind.value_or(0), 5, 0.2) << "and not 12.5 s";
+}
+
 TEST_F(IracingRace, keeps_the_place_of_the_last_crossing_until_the_game_knows_it) {
     look(4);
     fractions = {0.99F, 0.97F, 0.98F, 0.6F, 0.5F};
