@@ -55,12 +55,11 @@ void restore_what_is_kept(ManagedSetup& stored, const ExportBook::Undo& undo) {
     }
 }
 
-// Le Mans Ultimate tells where the settings of the car stand. A click or two are the driver's own touch.
-bool is_far_from(const SetupSnapshot& file, const telemetry::lmu::Garage& garage) {
-    constexpr std::int32_t own_touch = 2;
+// Le Mans Ultimate tells where the settings of the car stand. None: as in the file, or not told
+std::int32_t clicks_from(const SetupSnapshot& file, const telemetry::lmu::Garage& garage) {
     const auto car = garage.loaded(file.car);
-    if (!car || !car->settings) return false;
     std::int32_t clicks = 0;
+    if (!car || !car->settings) return clicks;
     for (const LmuSetting& setting : lmu_settings) {
         if (std::ranges::count(std::array{Slot::arb_front, Slot::arb_rear, Slot::rear_wing}, setting.slot)
             == 0)
@@ -70,7 +69,17 @@ bool is_far_from(const SetupSnapshot& file, const telemetry::lmu::Garage& garage
         if (shown && filed && clamp_param_index(*filed, *shown) == *filed)
             clicks += std::abs(shown->current - *filed);
     }
-    return clicks > own_touch;
+    return clicks;
+}
+
+// Then he has not loaded the newest, however little has changed since.
+bool is_on_an_earlier_file(Database& db, const Seat& seat, const SetupSnapshot& newest,
+                           const telemetry::lmu::Garage& garage) {
+    const auto files = database::get_setup_snapshots(db, seat.stored_car(), seat.stored_track());
+    return files && std::ranges::any_of(*files, [&](const SetupSnapshot& each) {
+               return each.weather == newest.weather && each.created_at < newest.created_at
+                      && clicks_from(each, garage) == 0;
+           });
 }
 
 }
@@ -179,9 +188,13 @@ void ExportBook::driver_is_on_it(Workbench& bench, std::uint64_t number, std::in
 
 void ExportBook::compare_with_car(Workbench& bench, std::uint64_t number) {
     if (number != last_.number || !snapshot_) return;
-    const bool is_another = is_far_from(*snapshot_, bench.parts.lmu_garage);
+    constexpr std::int32_t own_touch = 2;
+    const telemetry::lmu::Garage& garage = bench.parts.lmu_garage;
+    const std::int32_t clicks = clicks_from(*snapshot_, garage);
+    const bool is_earlier = clicks > 0 && is_on_an_earlier_file(bench.db, last_.seat, *snapshot_, garage);
+    const bool is_another = is_earlier || clicks > own_touch;
     driven_file_ = is_another ? std::nullopt : std::optional(snapshot_->created_at);
-    note_whether_ignored(bench, is_another && loads_our_files(bench.db, 14));
+    note_whether_ignored(bench, is_earlier || (is_another && loads_our_files(bench.db, 14)));
 }
 
 void ExportBook::lap_was_driven(std::int32_t lap) {

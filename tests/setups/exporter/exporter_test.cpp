@@ -1214,6 +1214,19 @@ TEST_F(LmuBook, tells_what_the_car_drives_with) {
     EXPECT_TRUE(is_left_out(3));
 }
 
+TEST_F(LmuBook, no_step_comes_on_top_of_one_that_he_has_not_loaded) {
+    const auto bar_after = [&](std::int32_t clicks_of_his_own) {
+        drive_with(clicks_of_his_own);
+        for (int lap = 2; lap <= 7; ++lap) drive_lap(lap, 108);
+        file_row(increase(RearArb), "rear_arb_too_soft");
+        return snapshots().at(0).arb_rear;
+    };
+    const std::int32_t first = bar_after(0);
+    for (int evening = 0; evening < 4; ++evening) EXPECT_EQ(bar_after(-1), first + 1);
+    EXPECT_EQ(bar_after(0), first + 1);
+    EXPECT_EQ(bar_after(0), first + 2);
+}
+
 TEST_F(LmuBook, two_tenths_of_a_psi_do_not_hide_that_he_is_on_a_setup_of_his_own) {
     for (const std::int32_t clicks_of_his_own : {0, 3}) {
         drive_with(clicks_of_his_own);
