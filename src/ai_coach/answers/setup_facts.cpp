@@ -72,10 +72,15 @@ Setup setup_facts(const std::optional<setups::Findings>& found, const database::
                          : "",
             balance_of(issue), false);
     // Of earlier runs and evenings: he may have changed it since, and only says himself that it still shows.
+    // What he has asked for himself is no news to him. Its confirmation stands for both texts, and a finding
+    // for the same lever behind the first.
     if (makes_changes_himself)
-        for (const database::SetupPlanChange& change : planned.changes)
-            add(change.description, change.recommendation,
-                balance_of(action_of(change), change.is_against_slides), !found);
+        for (const database::SetupPlanChange& change : planned.changes) {
+            const bool says_it = change.description.find(change.recommendation) != std::string::npos;
+            if (change.description != change.recommendation)
+                add(change.description, says_it ? "" : change.recommendation,
+                    balance_of(action_of(change), change.is_against_slides), !found);
+        }
     return setup;
 }
 

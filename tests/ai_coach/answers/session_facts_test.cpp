@@ -229,6 +229,32 @@ TEST_F(SessionFacts, slides_that_were_seen_are_not_denied) {
     EXPECT_EQ(ask("Why is it so loose?"), "This game doesn't tell me that.");
 }
 
+TEST_F(SessionFacts, his_own_request_hides_no_advice) {
+    using namespace setups;
+    drive(1);
+    const std::int64_t session = rows.session.get().value();
+    const ElectronicsRequests requests{store, queue, texts};
+    requests.apply_voice_electronics({.tc = true, .up = true}, {session, 1, 0});
+    EXPECT_EQ(ask("What about my setup?"), "I haven't found anything to change on the setup yet.");
+
+    const auto store_finding = [&](const SetupIssue& issue) {
+        ASSERT_TRUE(insert_setup_issue(*store.lock(), build_setup_issue_row(issue, session, 1)));
+    };
+    store_finding({.kind = SetupIssueKind::low_speed_understeer,
+                   .description = "The front pushes wide in slow corners.",
+                   .recommendation = "Soften the front bar.",
+                   .action = decrease(SetupParameter::FrontArb)});
+    EXPECT_EQ(ask("What about my setup?"), "The front pushes wide in slow corners. Soften the front bar.");
+
+    store_finding({.kind = SetupIssueKind::excessive_wheelspin,
+                   .description = "The rear wheels spin.",
+                   .recommendation = "Try one level more.",
+                   .action = increase(SetupParameter::TcLevel)});
+    EXPECT_THAT(ask("What about my setup?"),
+                testing::AnyOf("Traction control one step up. Noted. The rear wheels spin.",
+                               "Noted, traction control one up. The rear wheels spin."));
+}
+
 TEST_F(SessionFacts, what_setup_files_have_changed_and_why) {
     using namespace setups;
     drive(1);
