@@ -257,11 +257,17 @@ std::string no_stop_answer(const Summary::Fuel& fuel, const Texts& texts) {
                : end;
 }
 
+// On the first lap, or outside a race: when he has to come in follows from how far the fuel goes.
+std::optional<std::string> unplanned_stop_answer(const std::optional<Summary::Fuel>& fuel,
+                                                 const Texts& texts) {
+    if (fuel && fuel->to_start_with) return end_sentence(*fuel, texts);
+    const bool is_known = fuel && (fuel->litres || fuel->laps || fuel->needs_a_lap);
+    return is_known ? std::optional(fuel_answer(*fuel, texts)) : std::nullopt;
+}
+
 std::optional<std::string> stop_answer(const Summary& session, const Texts& texts) {
     using enum driving::NextStop::Kind;
-    if (!session.stop)
-        return session.fuel && session.fuel->to_start_with ? std::optional(end_sentence(*session.fuel, texts))
-                                                           : std::nullopt;
+    if (!session.stop) return unplanned_stop_answer(session.fuel, texts);
     const auto tyres = session.stop->tyres;
     const std::int32_t lap = session.stop->lap;
     const auto stop = [&](const char* key) {

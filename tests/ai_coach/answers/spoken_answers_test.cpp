@@ -309,6 +309,16 @@ TEST(SpokenAnswers, a_stop_is_told_with_its_lap) {
         {Stop{too_late}, "This is the last lap."},
     };
     for (const auto& [stop, expected] : cases) EXPECT_EQ(answer(stop), expected);
+    const std::pair<Summary::Fuel, const char*> unplanned[] = {
+        {{.litres = 16.0F}, "full lap"},
+        {{.litres = 16.0F, .laps = 6.4F, .burn_per_lap = 2.5F}, "6 laps"},
+        {{.needs_a_lap = true}, "Drive a lap first"},
+        {{.litres = 16.0F, .to_start_with = 60.0F}, "Fill up before the start."}};
+    for (const auto& [fuel, expected] : unplanned) {
+        const Summary session{.fuel = fuel};
+        const auto text = answer_on_topic({.kind = free_form, .words = "when do i pit?"}, session, english);
+        EXPECT_THAT(text.value_or(""), testing::HasSubstr(expected));
+    }
     const Summary saving{
         .fuel = Summary::Fuel{.to_the_end = Summary::Fuel::ToTheEnd::is_tight, .save_per_lap = 0.7F},
         .stop = Stop{not_for_fuel}};
