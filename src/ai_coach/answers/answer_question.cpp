@@ -11,8 +11,10 @@
 namespace ai_coach {
 
 Result<> Answers::answer(const VoiceCommand& asked, const Tell& tell) const {
-    const VoiceCommand question =
-        with_number_of_corner(asked, *sources.coaching.segments.get(), sources.texts);
+    const auto corners = sources.coaching.segments.get();
+    if (names_a_corner_without_name(asked, *corners, sources.texts))
+        return tell(sources.texts.translate("voice.corners_have_numbers"));
+    const VoiceCommand question = with_number_of_corner(asked, *corners, sources.texts);
     const auto facts = gather_facts(sources, question);
     if (!facts) return fail("Failed to build context: {}", facts.error().text);
     if (const auto text = answer_from_facts(question, *facts, sources.texts)) return tell(*text);

@@ -1,7 +1,10 @@
 #include "ai_coach/answers/corner_answer.h"
 
 #include "ai_coach/questions/phrases.h"
+#include "base/assets.h"
+#include "base/log.h"
 #include "base/numbers.h"
+#include "base/record/json.h"
 #include "base/text.h"
 #include "base/texts.h"
 #include "coaching/segments/segment.h"
@@ -75,13 +78,24 @@ std::string without_part(const std::string& name, const Texts& texts) {
     return name;
 }
 
+// "Cosa sbaglio alla Source?", "Je suis lent aux Combes": the article has melted into the word before it.
+void add_with_melted_article(std::vector<std::string>& names) {
+    constexpr std::pair<std::string_view, std::string_view> melted[] = {
+        {"la ", "alla "}, {"la ", "nella "}, {"la ", "na "}, {"les ", "aux "}, {"les ", "alle "}};
+    for (std::size_t i = 0, all = names.size(); i < all; ++i)
+        for (const auto& [article, with_it] : melted)
+            if (names[i].starts_with(article))
+                names.push_back(std::string(with_it) + names[i].substr(article.size()));
+}
+
 // "Bus Stop 2" is also "bus stop two", and may be "the bus stop". Where the name is only the number, that is
 // understood without it.
 std::vector<std::string> names_of(const coaching::Segment& corner, const Texts& texts) {
-    const std::string number = normalize_for_matching(
-        texts.translate("corner.turn_n", {{"n", std::to_string(*corner.corner_number)}}));
+    const std::string number = std::to_string(*corner.corner_number);
     std::string name = normalize_for_matching(corner.name);
-    if (name.starts_with(number)) name = trim(name.substr(number.size()));
+    for (const std::string& turn : {texts.translate("corner.turn_n", {{"n", number}}), "Turn " + number})
+        if (const std::string only_number = normalize_for_matching(turn); name.starts_with(only_number))
+            name = trim(name.substr(only_number.size()));
     if (name.empty()) return {};
     std::vector<std::string> names{name};
     const std::size_t last = std::min(name.rfind(' '), name.size());
@@ -91,14 +105,37 @@ std::vector<std::string> names_of(const coaching::Segment& corner, const Texts& 
         names.push_back(name);
     }
     names.push_back(without_part(name, texts));
+    add_with_melted_article(names);
     return names;
+}
+
+// What other games call their corners, as it is spoken
+const std::vector<std::string>& names_elsewhere() {
+    static const std::vector<std::string> loaded = [] {
+        const auto read = asset("questions/corner_names.json").and_then(from_json<std::vector<std::string>>);
+        if (!read) log_error("Failed to read the names of corners: {}", read.error().text);
+        std::vector<std::string> names = read.value_or(std::vector<std::string>{});
+        std::ranges::transform(names, names.begin(), normalize_for_matching);
+        add_with_melted_article(names);
+        return names;
+    }();
+    return loaded;
+}
+
+bool may_name_a_corner(const VoiceCommand& question) {
+    return question.kind == VoiceCommand::Kind::free_form || question.is_on_his_driving();
+}
+
+// `asked`: in the form for matching, with blanks around it
+VoiceCommand with_number_for(const std::string& name, std::uint8_t number, const std::string& asked) {
+    return match_voice_command(replace_all(asked, " " + name + " ", fmt::format(" turn {} ", number)));
 }
 
 }
 
 VoiceCommand with_number_of_corner(const VoiceCommand& question, std::span<const coaching::Segment> corners,
                                    const Texts& texts) {
-    if (question.kind != VoiceCommand::Kind::free_form && !question.is_on_his_driving()) return question;
+    if (!may_name_a_corner(question)) return question;
     const std::string asked = " " + normalize_for_matching(question.words) + " ";
     std::string said;  // the longest: "les combes right" is not the left one
     std::uint8_t number = 0;
@@ -111,9 +148,22 @@ VoiceCommand with_number_of_corner(const VoiceCommand& question, std::span<const
         }
     }
     if (said.empty()) return question;
-    const auto by_number =
-        match_voice_command(replace_all(asked, " " + said + " ", fmt::format(" turn {} ", number)));
+    const VoiceCommand by_number = with_number_for(said, number, asked);
     return by_number.kind == VoiceCommand::Kind::corner ? by_number : question;
+}
+
+bool names_a_corner_without_name(const VoiceCommand& question, std::span<const coaching::Segment> corners,
+                                 const Texts& texts) {
+    const auto has_name = [&](const coaching::Segment& corner) {
+        return corner.corner_number && !names_of(corner, texts).empty();
+    };
+    if (!may_name_a_corner(question) || corners.empty() || std::ranges::any_of(corners, has_name))
+        return false;
+    const std::string asked = " " + normalize_for_matching(question.words) + " ";
+    return std::ranges::any_of(names_elsewhere(), [&](const std::string& name) {
+        return asked.find(" " + name + " ") != asked.npos
+               && with_number_for(name, 1, asked).kind == VoiceCommand::Kind::corner;
+    });
 }
 
 std::string corner_answer(std::uint64_t number, const std::optional<SessionSummary::Corner>& passes,

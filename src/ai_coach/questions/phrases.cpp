@@ -79,6 +79,7 @@ struct Table {
     Phrases openings;
     Phrases corner_words, numbering;     // "turn", and "number" behind it
     Phrases beside_corners;              // words of a question on how he takes one
+    Phrases beside_losses;               // "where", when he asks for the time that he loses in one
     Phrases pressure_stems, wear_stems;  // in a question about tires
     Phrases advice_stems;  // "how do I get", "why", "which tires"; "ça tire" is French and means none
     Phrases others_stems;  // "does the leader"
@@ -103,14 +104,14 @@ constexpr auto description(Of<Table>) {
     using T = Table;
     return record("Table", field<&T::question_words>(), field<&T::question_parts>(), field<&T::openings>(),
                   field<&T::corner_words>(), field<&T::numbering>(), field<&T::beside_corners>(),
-                  field<&T::pressure_stems>(), field<&T::wear_stems>(), field<&T::advice_stems>(),
-                  field<&T::others_stems>(), field<&T::rivals_stems>(), field<&T::numbers>(),
-                  field<&T::second>(), field<&T::negations>(), field<&T::before_orders>(),
-                  field<&T::owning>(), field<&T::with_words>(), field<&T::wishes>(),
-                  field<&T::between_aid_and_step>(), field<&T::negations_behind>(), field<&T::verbs_behind>(),
-                  field<&T::taking_back>(), field<&T::requests>(), field<&T::beside_requests>(),
-                  field<&T::thanks>(), field<&T::acknowledgements>(), field<&T::aids>(), field<&T::steps>(),
-                  field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::beside_losses>(), field<&T::pressure_stems>(), field<&T::wear_stems>(),
+                  field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::rivals_stems>(),
+                  field<&T::numbers>(), field<&T::second>(), field<&T::negations>(),
+                  field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(),
+                  field<&T::wishes>(), field<&T::between_aid_and_step>(), field<&T::negations_behind>(),
+                  field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::requests>(),
+                  field<&T::beside_requests>(), field<&T::thanks>(), field<&T::acknowledgements>(),
+                  field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways, of borrowed words also the vowels: "लैप" and "लेप".
@@ -131,8 +132,8 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
                                &found.others_stems, &found.rivals_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
-        for (Phrases* phrases : {&found.numbering, &found.second, &found.beside_corners, &found.requests,
-                                 &found.beside_requests, &found.acknowledgements})
+        for (Phrases* phrases : {&found.numbering, &found.second, &found.beside_corners, &found.beside_losses,
+                                 &found.requests, &found.beside_requests, &found.acknowledgements})
             std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
         for (Phrases* phrases : {&found.corner_words, &found.between_aid_and_step, &found.taking_back})
             std::ranges::transform(*phrases, phrases->begin(), in_one_spelling);
@@ -371,6 +372,7 @@ struct NamedCorner {
     // "How was turn 5?" In "Oil in turn 5?" the corner is only the place of something else, and an answer on
     // how he takes it would tell him that the road is clear.
     bool is_all_he_asks_for = false;
+    bool is_all_but_where = false;  // "Where?" alone is also asked of a wreck
 };
 
 std::optional<NamedCorner> named_corner(const Words& heard) {
@@ -381,14 +383,19 @@ std::optional<NamedCorner> named_corner(const Words& heard) {
         return std::ranges::all_of(words(bare),
                                    [](auto part) { return is_one_of(part, table().beside_corners); });
     };
+    const auto is_beside_a_loss = [&](std::string_view word) {
+        return is_beside_it(word) || is_one_of(normalize_for_matching(word), table().beside_losses);
+    };
     for (std::size_t i = 1; i < said.size(); ++i) {
         if (!is_one_of(in_one_spelling(std::string(said[i - 1])), table().corner_words)) continue;
         const auto number = number_of(said[i]);
         if (!number) continue;
         const auto corner = said.begin() + static_cast<std::ptrdiff_t>(i) - 1;
         if (number == last_word && std::any_of(corner + 2, said.end(), number_of)) return std::nullopt;
-        return NamedCorner{*number, std::all_of(said.begin(), corner, is_beside_it)
-                                        && std::all_of(corner + 2, said.end(), is_beside_it)};
+        const auto are_all_others = [&](const auto& beside) {
+            return std::all_of(said.begin(), corner, beside) && std::all_of(corner + 2, said.end(), beside);
+        };
+        return NamedCorner{*number, are_all_others(is_beside_it), are_all_others(is_beside_a_loss)};
     }
     return std::nullopt;
 }
@@ -519,7 +526,10 @@ VoiceCommand match_voice_command(std::string_view text) {
         const bool wants_others = quick->words == "pressures" && asks_for_pressures_to_set(text);
         if (!answers_with_figures || (!wants_others && !asks_for_advice(text))) return *quick;
     }
-    if (corner && (corner->is_all_he_asks_for || asks_for_one_of({Topic::focus}, text))) return on_corner;
+    if (corner
+        && (corner->is_all_he_asks_for || asks_for_one_of({Topic::focus}, text)
+            || (corner->is_all_but_where && asks_for_one_of({Topic::lost_time}, text))))
+        return on_corner;
     if (auto meant = first_that_fits(table().keywords, padded); meant && said.size() <= 2) return *meant;
     return free_form;
 }

@@ -238,9 +238,38 @@ TEST(SpokenAnswers, a_corner_may_be_called_by_its_name) {
         {"where am i losing time at bus stop 2?", 17},
         {"warum bin ich in der zweiten bus stop langsam?", 17},
         {"how am i doing at la source?", 1},
+        {"wo verliere ich in la source zeit?", 1},
+        {"¿dónde pierdo en les combes?", 5},
+        {"cosa sbaglio alla source?", 1},
+        {"pourquoi je suis lent aux combes ?", 5},
+        {"wo bremse ich in la source?", 0},
         {"why am i slow?", 0}};
     for (const auto& [said, number] : cases)
         EXPECT_EQ(with_number_of_corner(match_voice_command(said), corners, Texts(1)).corner, number) << said;
+}
+
+TEST(SpokenAnswers, a_name_where_corners_have_only_numbers_is_not_taken_for_another_corner) {
+    const std::vector<coaching::Segment> numbered{{.name = "Turn 1", .corner_number = 1}, {.name = "Finish"}},
+        named{{.name = "Turn 1", .corner_number = 1}, {.name = "Pouhon", .corner_number = 10}};
+    const std::pair<const char*, bool> cases[] = {{"what am i doing wrong at la source?", true},
+                                                  {"how's les combes?", true},
+                                                  {"wo verliere ich in eau rouge zeit?", true},
+                                                  {"cosa sbaglio alla source?", true},
+                                                  {"pourquoi je suis lent aux combes ?", true},
+                                                  {"crash at la source?", false},
+                                                  {"why am i slow in turn 1?", false},
+                                                  {"vale, ¿dónde pierdo tiempo?", false},
+                                                  {"why am i slow?", false}};
+    Texts spoken(1);
+    for (const char* language : {"en-us", "de"}) {
+        spoken.set_language(language);  // the game's "Turn 1" stays in German
+        for (const auto& [said, names_one] : cases) {
+            const VoiceCommand question = match_voice_command(said);
+            EXPECT_EQ(names_a_corner_without_name(question, numbered, spoken), names_one) << said;
+            EXPECT_FALSE(names_a_corner_without_name(question, named, spoken)) << said;
+            EXPECT_FALSE(names_a_corner_without_name(question, {}, spoken)) << said;
+        }
+    }
 }
 
 TEST(SpokenAnswers, his_place_is_known_without_a_language_model) {

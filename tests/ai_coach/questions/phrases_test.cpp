@@ -249,6 +249,7 @@ TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
           "Wie war Kurve Nummer 5?", "टर्न नंबर पांच कैसा था?",
           // Not his worst corner is meant, wherever that is.
           "Why am I slow in turn 5?", "How can I improve turn 5?", "Wo verliere ich in Kurve 5 Zeit?",
+          "Wo verliere ich in der Kurve 5?", "¿Dónde pierdo en la curva 5?", "Où je perds au virage 5 ?",
           "Qu'est-ce que je fais de mal dans le virage 5 ?", "Dove perdo tempo in curva 5?",
           "¿Cómo puedo mejorar la curva 5?", "O que estou fazendo de errado na curva 5?",
           "टर्न 5 में मैं क्या गलत कर रहा हूँ?"})

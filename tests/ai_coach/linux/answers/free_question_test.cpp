@@ -98,6 +98,8 @@ TEST_F(FreeQuestion, is_heard_even_if_there_is_no_model) {
     EXPECT_THAT(answers.answer_in_writing(question).error().text, StartsWith("Failed to load model: "));
     for (const char* thanks : {"copy, thanks.", "vielen dank.", "bien reçu, merci.", "ठीक है, शुक्रिया।"})
         EXPECT_EQ(ask_aloud(thanks), "") << thanks;
+    coaching.segments.set(std::vector<coaching::Segment>{{.name = "Turn 1", .corner_number = 1}});
+    EXPECT_EQ(ask_aloud("What am I doing wrong at La Source?"), "voice.corners_have_numbers");
 }
 
 // The model's reply depends on every token that it has read, and on where the reading was interrupted.
