@@ -10,6 +10,7 @@
 #include "tracks/corner_position.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 namespace driving {
@@ -68,13 +69,16 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (!(speed > 0)) return;
     Corner& corner = corners_[pass.corner.corner_number];
     auto& [best, passes] = corner.shown[tick.wet];
-    const float lost = best - speed;
+    const float lost = best.front() - speed;
+    const bool is_poor = best.back() - speed > poor;  // one lucky exit is no measure
     const bool is_known = passes >= enough;
     if (pass.lap_valid) {
-        best = std::max(best, speed);
+        best.back() = std::max(best.back(), speed);
+        std::ranges::sort(best, std::greater());
         ++passes;
     }
     if (!is_known) return;
+    exits_[pass.corner.corner_number] = is_poor ? std::optional(key_of(tick)) : std::nullopt;
     corner.good_exits = lost <= good ? corner.good_exits + 1 : 0;
     std::string place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming);
     if (lost <= good) {
@@ -87,22 +91,26 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
                            .severity = 0.7F,
                            .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
                            .place = std::move(place)});
-    if (lost > poor) poor_exits_.insert_or_assign(pass.corner.corner_number, key_of(tick));
 }
 
-// Who takes it easy for a lap struggles nowhere, and is not weak either.
+// Who takes it easy for a lap struggles nowhere, and is not weak either. In a long session every corner has
+// some poor exits: he struggles where half of them are.
 void CornerExit::lap_done(const Tick& tick) {
     constexpr double slowest = 1.05;  // of a normal lap
     const LapResult& lap = *tick.lap;
     const bool pushed = lap.is_clean && lap.driven.lap_time < slowest * lap.pace;
     if (pushed) proven_ = std::move(slow_exits_);
     slow_exits_.clear();
-    for (auto& [number, key] : std::exchange(poor_exits_, {})) {
+    for (auto& [number, key] : std::exchange(exits_, {})) {
+        if (!pushed) continue;
         Corner& corner = corners_[number];
-        if (!pushed || ++corner.poor_exits != enough) continue;
+        ++corner.exits;
+        if (!key) continue;
+        ++corner.poor_exits;
+        if (corner.struggled || corner.poor_exits < enough || 2 * corner.poor_exits < corner.exits) continue;
         corner.struggled = true;
         corner.overcome = false;
-        tick.writes.add([key = std::move(key)](Database& db) {
+        tick.writes.add([key = std::move(*key)](Database& db) {
             if (const auto done = record_struggle(db, key); !done)
                 log_info("[STRUGGLE] Failed to record {}: {}", name_of(key.issue), done.error().text);
         });

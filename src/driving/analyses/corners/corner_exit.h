@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 
 namespace driving {
 
@@ -20,20 +21,20 @@ struct CornerExit {
 
 private:
     struct Shown {
-        float best = 0;  // km/h
-        int passes = 0;  // of valid laps
+        std::array<float, 2> best{};  // km/h, the highest first
+        int passes = 0;               // of valid laps
     };
     struct Corner {
-        std::array<Shown, 2> shown;  // in the dry, in the wet
-        int good_exits = 0;          // in a row
-        int poor_exits = 0;          // of laps at pace
+        std::array<Shown, 2> shown;     // in the dry, in the wet
+        int good_exits = 0;             // in a row
+        int exits = 0, poor_exits = 0;  // of laps at pace
         bool struggled = false, overcome = false, praised = false;
     };
     static void overcome(Corner& corner, const Tick& tick, Lines& lines);
 
     std::map<std::uint8_t, Corner> corners_;  // by number
     // Of this lap, which may be one into the pits
-    std::map<std::uint8_t, database::StruggleKey> poor_exits_;
+    std::map<std::uint8_t, std::optional<database::StruggleKey>> exits_;  // with a key where it was poor
     std::vector<Weaknesses::Fault> slow_exits_;
     std::vector<Weaknesses::Fault> proven_;  // of the last one, which was none
 };

@@ -44,4 +44,20 @@ TEST(CornerExit, in_the_rain_is_held_against_others_in_the_rain) {
     EXPECT_TRUE(struggles_at(80));
 }
 
+TEST(CornerExit, that_only_varies_is_no_struggle) {
+    TickMaker maker;
+    auto& exits = maker.analyses.get<CornerExit>();
+    const LapResult at_pace{.driven = {.lap_time = 90}, .pace = 90, .is_clean = true};
+    CornerPass pass{.corner = {.corner_number = 1}, .row = {.corner_number = 1}, .lap_valid = true};
+    maker.tick.corner = &pass;
+    maker.tick.lap = &at_pace;
+    for (int lap = 0; lap < 30; ++lap) {
+        pass.row.exit_speed =
+            lap == 0 ? 105.0F : std::array{100.0F, 98.0F, 101.0F, 96.0F, 100.0F}.at(lap % 5);
+        maker.ask(exits);
+        exits.lap_done(maker.tick);
+        EXPECT_TRUE(maker.writes.is_empty()) << "on lap " << lap;
+    }
+}
+
 }
