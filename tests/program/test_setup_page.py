@@ -51,7 +51,7 @@ class SetupPage(unittest.TestCase):
                 session(db, 3, 99.0)  # a slower evening takes away nothing that he has found
             program.click("a[href='/review/sessions']")
             program.click("a[href='/car/setup']")
-            program.wait_for_page("3 → 4 clicks", "Time found", "1.50")
+            program.wait_for_page("3 → 4 clicks", "1.50 s faster than in your first session")
 
 
 if __name__ == "__main__":
