@@ -47,6 +47,7 @@ export const config = {
     forza_udp_port: 5300,
     f1_udp_port: 20777,
   },
+  livery: { id_salt: "5a17" },
   database: {
     wal_enabled: true,
     telemetry_retention_days: 30,
