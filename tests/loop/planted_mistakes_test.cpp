@@ -196,6 +196,24 @@ TEST(LostGrip, since_the_last_evening_makes_nobody_brake_later) {
     EXPECT_EQ(text_of(lines), "");
 }
 
+// He is slower everywhere, and a few metres later on the throttle than on a lucky best pass.
+TEST(LostGrip, makes_nobody_go_on_the_throttle_sooner) {
+    const LogCapture log;
+    Cockpit cockpit(3);
+    std::vector<Cockpit::Line> lines;
+    for (const auto& [seed, left] : {std::pair(101U, 1.0), {201, 0.93}}) {
+        LockStep game(
+            "acc",
+            practice(8, seed, {.scatter = 1.2, .grip = {.left = left, .first_lap = 0, .last_lap = 0}}));
+        lines = cockpit.replay(game);
+        cockpit.clock.advance(std::chrono::hours(20));
+    }
+    std::erase_if(lines, [](const Cockpit::Line& line) {
+        return !line.is("loop_action") || line.cause() != "loop.action.throttle_earlier";
+    });
+    EXPECT_EQ(text_of(lines), "");
+}
+
 // Advice and explanation want the same straight: there is no time for the advice before its own corner.
 TEST(PlantedMistake, is_explained_although_its_advice_comes_on_each_lap) {
     const std::vector<Cockpit::Line> lines = drive({{brakes_turning, 4505, 0.54, "brake_before_lock"}});

@@ -36,6 +36,7 @@ struct CornerRecord {
     int passes_in_another_gear = 0;                 // one after another
     std::optional<GripShare> grip_share;            // of the last one
     bool had_less_grip = false;                     // ... than the best pass, as far as was known by then
+    std::optional<double> lost_share;               // of the best pass's time, by the last one
     std::deque<std::optional<double>> time_window;  // five; none: not timed
     std::deque<double> baseline;                    // three, while the coach could speak
     std::deque<std::optional<double>> onsets_m;     // three

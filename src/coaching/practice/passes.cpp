@@ -217,6 +217,17 @@ std::optional<SegmentResult> allow_for_grip(SegmentResult result, const LoopStat
     return left ? with_grip(std::move(result), *left) : result;
 }
 
+// Little grip costs time in every corner. Where it cost no more than elsewhere, a throttle a few metres later
+// than on a lucky best pass is not to blame.
+bool owes_loss_to_grip(const LoopState& loop, const SegmentResult& result) {
+    if (!result.has_less_grip) return false;
+    std::vector<double> shares;
+    for (const CornerRecord& corner : loop.corners)
+        if (corner.lost_share) shares.push_back(*corner.lost_share);
+    const double usual_s = median(std::move(shares)).value_or(0) * result.reference->boundaries.seconds();
+    return result.loss_s() - std::max(usual_s, 0.0) <= on_pace_s;
+}
+
 std::vector<const Scatter*> scatter_everywhere(const LoopState& loop) {
     std::vector<const Scatter*> all;
     for (const CornerRecord& corner : loop.corners) all.push_back(&corner.scatter);
@@ -286,8 +297,12 @@ void judge_pass(LoopState& loop, const LoopTick& tick, CornerRecord& corner, con
     if (result.lost_behind_s > 0 && find_cause(corner.ranked_causes, {LoopAction::brake_earlier}))
         for (CornerRecord& next : linked) next.excused_epoch = open.lap_epoch;
     loop.ledger.note_pass(corner, is_excused ? 0 : result.loss_s(), corner.ranked_causes);
-    std::erase_if(corner.ranked_causes,
-                  [&](const SegmentCause& cause) { return !may_be_coached(cause, corner, tick); });
+    corner.lost_share = result.delta_s() / result.reference->boundaries.seconds();
+    const bool is_by_grip = owes_loss_to_grip(loop, result);
+    std::erase_if(corner.ranked_causes, [&](const SegmentCause& cause) {
+        return (is_by_grip && cause.advice.action == LoopAction::throttle_earlier)
+               || !may_be_coached(cause, corner, tick);
+    });
     keep_last(3, corner.causes_lately, advice_of(corner.ranked_causes));
     const auto &gear = result.lap->observation.apex_gear,
                &best_gear = result.reference->observation.apex_gear;
