@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "base/texts.h"
 #include "driving/analyses/phrases.h"
+#include "driving/laps/sector_loss.h"
 #include "driving/readings/wheel_readings.h"
 #include "setups/step/change_lines.h"
 
@@ -54,14 +55,22 @@ std::string pace_sentence(const Summary& session, const Texts& texts) {
     return texts.translate("diff.matching", {{"pb", best}});
 }
 
+bool stands_out(const std::array<Summary::Sector, 3>& sectors, std::size_t sector) {
+    std::array<driving::SectorLoss, 3> losses;
+    for (std::size_t i = 0; i < losses.size(); ++i)
+        if (const auto& [time, delta] = sectors[i]; delta) losses[i] = {time - *delta, *delta};
+    return driving::loses_more_than_its_share(losses, sector);
+}
+
 std::string weakest_sector_sentence(const Summary& session, const Texts& texts) {
     if (!session.sectors) return {};
     const auto& sectors = *session.sectors;
     const auto worst =
         std::ranges::max_element(sectors.rbegin(), sectors.rend(), {}, &Summary::Sector::delta);
-    if (!(worst->delta > noticeable)) return {};
-    return texts.translate("lap.weakest_sector", {{"sector_num", std::to_string(sectors.rend() - worst)},
-                                                  {"delta", gap(*worst->delta)}});
+    const auto number = static_cast<std::size_t>(sectors.rend() - worst);
+    if (!(worst->delta > noticeable) || !stands_out(sectors, number - 1)) return {};
+    return texts.translate("lap.weakest_sector",
+                           {{"sector_num", std::to_string(number)}, {"delta", gap(*worst->delta)}});
 }
 
 std::string best_sentence(const Summary& session, const Texts& texts) {

@@ -60,6 +60,12 @@ TEST(SpokenAnswers, laps_and_weaknesses) {
         {status,
          {.last_lap = 91, .personal_best = 90, .sectors = Sectors{{{30, 0.12F}, {30}, {31, 0.12F}}}},
          "pace 1:31.0 1.0s 1:30.0. sector 3 0.12s."},
+        {status,  // on worn tires: most of it in the longest sector
+         {.last_lap = 93, .personal_best = 90, .sectors = Sectors{{{30, 0.9F}, {36, 1.2F}, {27, 0.9F}}}},
+         "pace 1:33.0 3.0s 1:30.0."},
+        {status,
+         {.last_lap = 93, .personal_best = 90, .sectors = Sectors{{{30, 0.6F}, {36, 1.8F}, {27, 0.6F}}}},
+         "pace 1:33.0 3.0s 1:30.0. sector 2 1.80s."},
         {status, {.last_lap = 88.89F, .personal_best = 88.31F}, "pace 1:28.8 0.5s 1:28.3."},  // it adds up
         {status, {.last_lap = 88.98F, .personal_best = 88.91F}, "matching 1:28.9."},
         {status,

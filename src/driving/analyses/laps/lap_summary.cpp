@@ -4,6 +4,7 @@
 #include "driving/analyses/laps/sector_comparison.h"
 #include "driving/analyses/phrases.h"
 #include "driving/laps/lap_result.h"
+#include "driving/laps/sector_loss.h"
 #include "driving/readings/damage.h"
 #include "driving/tick/analyses.h"
 
@@ -44,6 +45,12 @@ struct Comparison {
         for (std::size_t i = 1; i < lap.size(); ++i)
             if (loss(i) >= loss(weakest)) weakest = i;
         return weakest;
+    }
+    [[nodiscard]] bool stands_out(std::size_t sector) const {
+        std::array<SectorLoss, 3> losses;
+        for (std::size_t i = 0; i < losses.size(); ++i)
+            losses[i] = {static_cast<double>(best[i]) / 1000, static_cast<double>(loss(i)) / 1000};
+        return loses_more_than_its_share(losses, sector);
     }
     // A mistake rather than a lack of pace
     [[nodiscard]] bool has_accident() const {
@@ -89,7 +96,8 @@ void LapSummary::summarise_slower_lap(const Tick& tick, const SectorComparison& 
     const std::pair place(tick.track.key, weakest);
     const std::int64_t worth_a_word = tick.race ? std::max<std::int64_t>(10 * loss / 25, 200) : tolerance;
     if (tick.frame.sectors == telemetry::Sectors::the_games && sectors.loss(weakest) > worth_a_word
-        && !tick.lap->notes.was_hindered && !by_sector.was_told_slow(weakest) && !told_.contains(place))
+        && sectors.stands_out(weakest) && !tick.lap->notes.was_hindered && !by_sector.was_told_slow(weakest)
+        && !told_.contains(place))
         return lines.add(line("lap.weakest_sector", Priority::medium, 7,
                               {{"sector_num", std::to_string(weakest + 1)},
                                {"delta", seconds_phrase(sectors.loss(weakest))}}),

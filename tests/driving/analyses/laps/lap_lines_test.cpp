@@ -221,6 +221,11 @@ TEST_F(LapLines, name_a_sector_once_an_evening) {
     EXPECT_EQ(drive({30.6, 30.1, 30.2}), Keys{"lap.weakest_sector"}) << "another one";
 }
 
+TEST_F(LapLines, name_no_sector_when_time_is_lost_everywhere) {
+    EXPECT_EQ(drive({30.9, 31, 31.1}), Keys{"lap.pace_summary"}) << "on worn tires";
+    EXPECT_EQ(drive({30.6, 30.6, 31.4}), Keys{"lap.weakest_sector"});
+}
+
 TEST_F(LapLines, say_what_a_lap_was_worth) {
     EXPECT_EQ(drive({30.1, 30, 30}), Keys{"lap.good_other"});
     EXPECT_EQ(drive({29.5, 30, 30}), Keys{"lap.pb_other"});
