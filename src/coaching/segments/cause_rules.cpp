@@ -69,7 +69,18 @@ private:
     }
     // He makes up for it with a harder brake; that he is slow and late on the throttle only follows.
     [[nodiscard]] bool comes_in_too_deep() const {
-        return later_m(&Seen::brake_onset) > 5 && more(&Seen::max_brake, &Event::value) > 0.1;
+        return later_m(&Seen::brake_onset) > 5 && more(&Seen::max_brake, &Event::value) > 0.1
+               && !is_done_braking_in_time();
+    }
+    // The best pass may have braked early and softly. Who is off the brake sooner than there, and as fast at
+    // the apex, did not begin too late; nor did who slows down too much and is on the throttle as soon.
+    [[nodiscard]] bool is_done_braking_in_time() const {
+        constexpr std::size_t apex = 1;
+        if (!lap_.brake_release || !best_.brake_release || pass_.to_outside[apex].value_or(0) > 1)
+            return false;
+        if (!is_too_slow()) return later_m(&Seen::brake_release) < -5;
+        return later_m(&Seen::brake_release) <= 0 && lap_.throttle_pickup && best_.throttle_pickup
+               && later_m(&Seen::throttle_pickup) <= 5;
     }
     [[nodiscard]] bool tells_why_before_exit() const {
         using enum ActionPhase;
@@ -97,7 +108,7 @@ private:
             find({brake_later}, is_too_slow() ? "loop.feedback.worse_too_slow_brake_early"
                                               : "loop.feedback.worse_brake_early");
         // Who brakes too late also holds the brake for longer: to let it go sooner would send him off.
-        if (later_m(&Seen::brake_onset) > 10 || comes_in_too_deep())
+        if (comes_in_too_deep() || (later_m(&Seen::brake_onset) > 10 && !is_done_braking_in_time()))
             find({brake_earlier}, "loop.feedback.worse_brake_late", lap_.brake_onset->time_s);
         if (later_m(&Seen::brake_release) > 5)
             find({release_earlier}, "loop.feedback.worse_too_slow_release_late");

@@ -23,6 +23,11 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         {{.brake_m = 138, .release_m = 286}, "brake_later"},
         {{.brake_m = 162}, "brake_earlier"},
         {{.brake_m = 162, .release_m = 286}, "brake_earlier"},  // the late release only follows
+        {{.brake_m = 162, .release_m = 270}, ""},               // he was done with it sooner, and no slower
+        {{.brake_m = 162, .release_m = 270, .right_m = -1.2},   // but he runs wide
+         "brake_earlier line_further_entry_right line_tighter_apex line_further_exit_right"},
+        {{.brake_m = 162, .pedal = 1, .lowest_kmh = 73}, "carry_speed"},  // he need not have braked so hard
+        {{.brake_m = 162, .throttle_m = 330, .pedal = 1, .lowest_kmh = 73}, "brake_earlier"},
         {{.brake_m = 157, .throttle_m = 340, .pedal = 1, .lowest_kmh = 73}, "brake_earlier"},
         {{.brake_m = 154, .throttle_m = 340, .pedal = 1, .lowest_kmh = 73}, "carry_speed throttle_earlier"},
         {{.release_m = 286}, "release_earlier"},
