@@ -1,6 +1,7 @@
 #include "telemetry/acc/car_list.h"
 
 #include "names/acc_car_models.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <algorithm>
 
@@ -60,8 +61,23 @@ bool SessionCars::begin_if_new(const broadcasting::RealtimeUpdate& session) {
                         && (session_->index != session.session_index
                             || broadcasting::has_begun_anew(session_->time, session.session_time));
     if (is_new) cars_.clear();
-    session_ = {session.session_index, session.session_time};
+    session_ = {session.session_index, session.session_time, session.session_type, session.session_phase};
     return is_new;
+}
+
+// The game counts as many laps before a race's first crossing of the line as behind it, and moves the car of
+// who gives up to its box, which at many tracks is the end of the lap.
+bool SessionCars::has_lap_before_it(const SessionCar& before, const broadcasting::Car& now) const {
+    constexpr std::chrono::seconds a_moment{1};
+    constexpr float farthest_drive = 0.05F, halfway = 0.5F;
+    if (!session_ || session_->type != session_type::race) return false;
+    if (session_->phase < session_phase::running) return true;
+    if (now.location == Location::on_track && now.spline_position < halfway) return false;
+    const bool was_taken_there = session_->phase == session_phase::running
+                                 && now.location == Location::pit_lane && before.last_heard > 0
+                                 && now.arrived - before.arrived <= a_moment
+                                 && now.spline_position - before.spline_position > farthest_drive;
+    return before.has_lap_before_it || was_taken_there;
 }
 
 void SessionCars::merge(const std::vector<const broadcasting::Car*>& active,
@@ -76,6 +92,7 @@ void SessionCars::merge(const std::vector<const broadcasting::Car*>& active,
         SessionCar& car = cars_[heard->car_index];
         car.is_active = true;
         if (car.entry && car.arrived == heard->arrived) continue;  // nothing new of it
+        car.has_lap_before_it = has_lap_before_it(car, *heard);
         if (car.last_heard == 0) car.is_seen_late = heard->laps > 0;
         car.last_heard = ++heard_;
         static_cast<broadcasting::Car&>(car) = *heard;

@@ -39,6 +39,8 @@ struct SessionCar : broadcasting::Car {
     std::uint64_t last_heard = 0;  // of two cars, the one with the lower number has been gone longer
     std::uint8_t pit_stops = 0;
     bool is_seen_late = false;  // first in mid-race: it may have stopped before
+    // In a race: it has not driven to its place on the lap, but waits for the start or was taken to its box.
+    bool has_lap_before_it = false;
     std::optional<broadcasting::EntryListCar> entry;
     std::optional<std::string_view> car_class;
     CarLapState lap_state;
@@ -66,7 +68,9 @@ private:
     struct Session {
         std::uint16_t index;
         float time;
+        std::uint8_t type, phase;
     };
+    [[nodiscard]] bool has_lap_before_it(const SessionCar& before, const broadcasting::Car& now) const;
     void forget_longest_gone();
 
     std::uint64_t heard_ = 0;

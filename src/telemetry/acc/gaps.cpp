@@ -34,6 +34,11 @@ void number_classes(Ranking& ranking) {
 // Before the first lap is complete a car that has crossed the line cannot be told by its count from one that
 // has not. Nobody is half a lap ahead of the leader, so a car that seems to be has that lap still before it.
 void count_laps_from_leader(Ranking& ranking) {
+    const auto waits = [](const Runner& runner) { return runner.car->has_lap_before_it; };
+    const bool all_wait = std::ranges::all_of(ranking.runners, waits);  // those in their boxes won't start
+    for (Runner& runner : ranking.runners)
+        if (waits(runner) && (!all_wait || runner.car->location == broadcasting::Location::pit_lane))
+            --runner.laps;
     const Runner* leader = ranking.at(1);
     if (!leader) return;
     const double leading = progress(*leader);

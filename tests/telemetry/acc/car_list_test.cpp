@@ -1,6 +1,8 @@
 #include "telemetry/acc/car_list.h"
 
+#include "telemetry/acc/gaps.h"
 #include "telemetry/acc/reference_lap.h"
+#include "telemetry/frame/session_codes.h"
 
 #include <gtest/gtest.h>
 
@@ -75,6 +77,58 @@ TEST(AccCarList, knows_whose_stops_it_has_not_seen) {
     session.merge({&starter, &late}, {});
     EXPECT_FALSE(session.cars().find(0)->is_seen_late);
     EXPECT_TRUE(session.cars().find(1)->is_seen_late);
+}
+
+// Boxes lie before the line at many tracks, near the end of a lap that nobody has driven there.
+TEST(AccCarList, nobody_leads_from_his_box) {
+    struct Step {
+        std::uint8_t phase;
+        std::uint16_t laps;
+        float leader, second;
+        broadcasting::Location second_is;
+        std::uint16_t leading;
+    };
+    using enum broadcasting::Location;
+    const std::vector<Step> stories[] = {
+        // Who does not start
+        {{4, 0, 0.98F, 0.99F, pit_lane, 0},
+         {5, 0, 0.93F, 0.99F, pit_lane, 0},
+         {5, 0, 0.1F, 0.99F, pit_lane, 0},
+         {5, 0, 0.7F, 0.99F, pit_lane, 0}},
+        // ... or too late, and passes the leader in the end
+        {{4, 0, 0.98F, 0.8F, on_track, 0},
+         {5, 0, 0.1F, 0.8F, on_track, 0},
+         {5, 0, 0.7F, 0.9F, on_track, 0},
+         {5, 0, 0.8F, 0.01F, on_track, 0},
+         {5, 0, 0.81F, 0.82F, on_track, 1}},
+        // Who gives up
+        {{5, 6, 0.4F, 0.38F, on_track, 0},
+         {5, 6, 0.41F, 0.99F, pit_lane, 0},
+         {5, 6, 0.9F, 0.99F, pit_lane, 0}},
+        // Who drives in has passed everybody who is behind him
+        {{5, 6, 0.96F, 0.97F, on_track, 1}, {5, 6, 0.97F, 0.98F, pit_lane, 1}},
+    };
+    for (const auto& story : stories) {
+        SessionCars session;
+        Instant now{std::chrono::hours(1)};
+        for (const Step& step : story) {
+            now += std::chrono::milliseconds(250);
+            session.begin_if_new(
+                {.session_type = telemetry::session_type::race, .session_phase = step.phase});
+            broadcasting::Car cars[2];
+            for (std::uint16_t i = 0; i < 2; ++i) {
+                cars[i].car_index = i;
+                cars[i].position = static_cast<std::uint16_t>(i + 1);
+                cars[i].laps = step.laps;
+                cars[i].arrived = now;
+                cars[i].spline_position = i == 0 ? step.leader : step.second;
+                cars[i].location = i == 0 ? on_track : step.second_is;
+            }
+            session.merge({&cars[0], &cars[1]}, {});
+            EXPECT_EQ(acc_race_order(session.cars()).at(1)->car->car_index, step.leading)
+                << step.leader << " " << step.second;
+        }
+    }
 }
 
 TEST(AccReferenceLap, takes_the_best_that_can_be_true) {
