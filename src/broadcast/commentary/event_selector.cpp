@@ -487,6 +487,7 @@ void EventSelector::leader_on_camera(Tick& tick) {
     if (!tick.facts.is_race() || !tick.is_green() || tick.facts.is_neutralized() || !camera
         || !camera->always_led || camera->leader_called)
         return;
+    if (session_.last_lap_called) return;  // he is shown for his finish, which is the next call
     // What it showed on the grid does not count: the start is called first.
     if (!camera->since_green) camera->since_green = tick.facts.at;
     if (tick.facts.at - *camera->since_green < held_by_camera) return;
@@ -498,7 +499,7 @@ void EventSelector::leader_on_camera(Tick& tick) {
 
 void EventSelector::track_cuts(Tick& tick, const std::vector<std::uint16_t>& cuts) {
     constexpr std::int32_t again_after = 120'000;
-    if (!tick.is_green()) return;
+    if (!tick.is_green() || session_.last_lap_called) return;  // nobody wants to miss who wins
     for (const std::uint16_t index : cuts) {
         CarMemory& car = session_.cars[index];
         if (is_within(car.track_cut, tick.now(), again_after - 1)
