@@ -12,6 +12,14 @@ namespace {
 constexpr double others_pass_s = 60;
 constexpr std::size_t most_remembered = 5;  // places
 
+// Assetto Corsa's place is that in a list that only moves when somebody crosses the line. So it is right
+// where the driver does.
+bool counts_at_line(const Tick& tick) { return tick.game == names::GameKind::AC; }
+
+std::int32_t counted_part(const Tick& tick) {
+    return counts_at_line(tick) ? tick.frame.lap_number : tick.frame.sector_index;
+}
+
 }
 
 void PlaceChanges::observe(const Tick& tick) {
@@ -22,17 +30,17 @@ void PlaceChanges::observe(const Tick& tick) {
     if (comes_out && std::exchange(has_driven_, false)) {
         rejoined_ = Place{};
         back_since_ = tick.now;
-        was_place_old_ =
-            !is_counted_now_ && std::ranges::none_of(tick.standings.opponents, [](const auto& car) {
-                return car.race_position.has_value();
-            });
-        if (was_place_old_) old_place_sector_ = tick.frame.sector_index;
+        was_place_old_ = (!is_counted_now_ || counts_at_line(tick))
+                         && std::ranges::none_of(tick.standings.opponents, [](const auto& car) {
+                                return car.race_position.has_value();
+                            });
+        if (was_place_old_) old_place_sector_ = counted_part(tick);
         if (tick.race)
             log_info("[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s", tick.now,
                      others_pass_s);
     }
     if (!comes_out && !tick.in_pits && tick.frame.speed > 50) has_driven_ = true;
-    if (old_place_sector_ && *old_place_sector_ == tick.frame.sector_index && !is_counted_now_)
+    if (old_place_sector_ == counted_part(tick) && (!is_counted_now_ || counts_at_line(tick)))
         back_since_ = tick.now;
     else
         old_place_sector_.reset();

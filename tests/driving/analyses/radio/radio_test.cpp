@@ -144,6 +144,30 @@ TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
     EXPECT_THAT(drive_on(17), ElementsAre("radio.position_now")) << "and he has long been back";
 }
 
+TEST_F(RaceRadio, a_place_that_is_counted_at_the_line_is_told_behind_it) {
+    tick.game = names::GameKind::AC;
+    tick.in_pits = true;
+    tick.place.position = 5;
+    radio.observe(tick);
+    tick.in_pits = false;
+    tick.standings = {.total_cars = 20};
+    const auto drive_on = [&](std::int32_t position) {
+        tick.place.position = position;
+        std::vector<std::string> heard;
+        for (int second = 0; second < 20; ++second, wait(1))
+            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
+        return heard;
+    };
+    for (const std::int32_t sector : {0, 1, 2}) {
+        frame.sector_index = sector;
+        EXPECT_THAT(drive_on(5), IsEmpty()) << "nobody has come to the line since";
+    }
+    EXPECT_THAT(drive_on(9), IsEmpty()) << "the others do, before him";
+    ++frame.lap_number;
+    frame.sector_index = 0;
+    EXPECT_THAT(drive_on(12), ElementsAre("radio.position_now"));
+}
+
 TEST_F(RaceRadio, a_place_that_changes_while_he_stands_is_told_as_he_comes_out) {
     tick.standings = {.total_cars = 20};
     tick.in_pits = true;
