@@ -7,6 +7,7 @@
 #include "driving/analyses/radio/radio.h"
 #include "driving/analyses/rivals/aim.h"
 #include "driving/analyses/rivals/rivals.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
@@ -51,6 +52,7 @@ struct Situation {
     bool is_chased = false;  // by somebody who can still take his place
     bool has_to_stop = false;
     bool leads_by_stops = false;  // that he still owes, and others have made
+    bool is_short_of_fuel = false;
     bool has_wrong_tyres = false;
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
@@ -61,6 +63,12 @@ bool has_stopped_less_than_others(const Tick& tick) {
     });
 }
 
+// Whoever saves enough is not. Who only has been told to may still have to stop.
+bool is_short_of_fuel(const Tick& tick) {
+    const auto reach = reach_with(fuel_laps(tick), tick);
+    return reach && tick.laps_to_go && reach->laps < *tick.laps_to_go;
+}
+
 Situation::Situation(const Tick& tick, const Radio& radio, const Rivals& rivals)
     : position(tick.place.position),
       in_hand(in_hand_at_flag(tick)),
@@ -68,6 +76,7 @@ Situation::Situation(const Tick& tick, const Radio& radio, const Rivals& rivals)
       is_chased(has_chaser(tick)),
       has_to_stop(needs_service(tick)),
       leads_by_stops(has_to_stop && has_stopped_less_than_others(tick)),
+      is_short_of_fuel(!has_to_stop && driving::is_short_of_fuel(tick)),
       has_wrong_tyres(driving::has_wrong_tyres(tick.frame)) {
     constexpr float last_laps = 3;
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
@@ -88,7 +97,8 @@ std::optional<Advice> leader_advice(const Situation& now) {
     constexpr float safe_s = 5;
     if (!now.behind) return std::nullopt;
     const bool pressed = *now.behind < near_behind_s;
-    const bool will_lose_it = now.leads_by_stops || now.has_wrong_tyres || now.in_hand < near_behind_s
+    const bool will_lose_it = now.leads_by_stops || now.is_short_of_fuel || now.has_wrong_tyres
+                              || now.in_hand < near_behind_s
                               || (now.has_to_stop && now.phase == Situation::Phase::closing);
     if (will_lose_it && !pressed) return std::nullopt;
     const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
@@ -117,7 +127,7 @@ std::optional<Advice> podium_advice(const Situation& now) {
     if (now.can_attack) return advice(now.knows_laps ? plain_attack : "position.podium_final_attack");
     if (!now.behind || now.has_to_stop || now.laps <= 1) return std::nullopt;
     if (*now.behind < near_behind_s) return advice("position.podium_final_defend");
-    if (now.knows_laps || now.has_wrong_tyres || now.is_chased) return std::nullopt;
+    if (now.knows_laps || now.has_wrong_tyres || now.is_chased || now.is_short_of_fuel) return std::nullopt;
     return advice("position.podium_final_secure");
 }
 

@@ -297,6 +297,21 @@ TEST_F(RacePlan, nobody_holds_his_place_who_has_still_to_refuel) {
     EXPECT_THAT(ask(strategy), IsEmpty()) << "nor who is last";
 }
 
+TEST_F(RacePlan, no_place_is_safe_for_who_does_not_save_enough) {
+    tick.laps_to_go = 2.5F;
+    tick.fuel_per_lap = 3;
+    tick.saves_fuel = true;
+    for (const std::int32_t position : {1, 3})
+        for (const float litres : {6.5F, 8.0F}) {
+            frame.fuel = litres;
+            tick.place = {
+                .position = position, .field = 20, .ahead = Neighbour{1, 9}, .behind = Neighbour{2, 9}};
+            analyses.get<Radio>() = {};
+            PositionStrategy strategy;
+            EXPECT_EQ(ask(strategy).size(), litres > 7.5F) << "P" << position << ", " << litres << " l";
+        }
+}
+
 TEST_F(RacePlan, no_place_is_protected_before_a_stop) {
     tick.laps_to_go = 2.5F;
     tick.place = {.position = 4, .field = 20, .ahead = Neighbour{3, 4}, .behind = Neighbour{5, 1}};
