@@ -19,11 +19,15 @@ bool is_placeholder(std::string_view name) {
 }
 
 std::optional<std::string> rival_name(const telemetry::OpponentData& car) {
-    constexpr std::size_t longest = 15, shown = 12;  // characters
+    constexpr std::size_t longest = 15;  // characters
     if (!car.car_number.value_or("").empty()) return "#" + *car.car_number;
     if (car.name.empty() || is_placeholder(car.name)) return std::nullopt;
-    if (first_characters(car.name, longest) == car.name) return car.name;
-    return std::string(first_characters(car.name, shown)) + "...";
+    if (character_count(car.name) <= longest) return car.name;
+    // It is spoken: "Barrichello", and of "Evil-Noodle_[NRT]" what stands before his team.
+    const std::string_view name = car.name;
+    const std::string_view own = trim(name.substr(0, name.find_first_of("[(")));
+    const std::string_view last = own.substr(own.find_last_of(' ') + 1);
+    return std::string(last.empty() ? name : last.substr(0, last.find_last_not_of('_') + 1));
 }
 
 }
