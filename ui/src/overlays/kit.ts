@@ -54,6 +54,16 @@ export function steady(off: number) {
   return (now: number) => (shown = now !== 0 && Math.abs(now - shown) < off ? shown : now);
 }
 
+// On its way from one gear to the next a gearbox is in none for up to a tenth of a second: an "N" would flash at each shift.
+export function gearInUse() {
+  let last = 0, leftAt: number | undefined;
+  return (gear: number, now = performance.now()) => {
+    if (gear !== 0) [last, leftAt] = [gear, undefined];
+    else if (now - (leftAt ??= now) > 250) last = 0;
+    return last;
+  };
+}
+
 // The texts "overlay.<word>"
 type WordOf<Key> = Key extends `overlay.${infer Name}` ? Name : never;
 export type Word = WordOf<TextKey>;

@@ -9,7 +9,7 @@ import { load, type OverlayKey } from "./all";
 import { rowsThatFit } from "./field";
 import Frame from "./Frame.svelte";
 import Instrument from "./Instrument.svelte";
-import { type Feeds, makeKit, signed, steady } from "./kit";
+import { type Feeds, gearInUse, makeKit, signed, steady } from "./kit";
 import { Outline } from "./outline";
 import { pitOrder } from "./rules";
 import { samplesIn } from "./samples";
@@ -271,6 +271,12 @@ test("a session whose elapsed time the game does not tell has no bar", async () 
 
 test("the missing fuel stands still while need and tank fall in turns", () => {
   expect([14, 13.94, 14.02, 13.85, 13.9, 0.05, 0].map(steady(0.1))).toEqual([14, 14, 14, 13.85, 13.85, 0.05, 0]);
+});
+
+test("a shift shows no neutral, and a car out of gear does", () => {
+  const gear = gearInUse();
+  const seen = [[0, 0], [1, 900], [0, 2000], [0, 2100], [2, 2110], [0, 5000], [0, 5240], [0, 5300], [-1, 6000]];
+  expect(seen.map(([told, at]) => gear(told!, at))).toEqual([0, 1, 1, 1, 2, 2, 2, 0, -1]);
 });
 
 test("the fuel to add is rounded up in gallons too", () => {
