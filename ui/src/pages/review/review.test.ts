@@ -50,6 +50,18 @@ test("a corner that was learned anew since is still the one that cost the most",
   expect(["Fagnes rechts 1", "Virage 6, Fagnes droite 1", "Fagnes राइट 1"].map((said) => cornerSaid(said, [worst!, right]))).toEqual([right, right, right]);
 });
 
+test("a corner that is slowest where the next one begins keeps its speeds", async () => {
+  const named = [
+    { name: "Pouhon", start_m: 100, end_m: 500 },
+    { name: "Fagnes", start_m: 503, end_m: 700 },
+  ];
+  play({ ...review, get_corner_names: named });
+  const pass = (corner_name: string, corner_number: number, apex_distance: number) =>
+    ({ ...(report.corner_performance[0] as unknown as object), corner_name, corner_number, apex_distance, apex_speed: apex_distance }) as never;
+  const corners = await cornersByLoss({ ...report, corner_performance: [pass("Pouhon", 1, 502), pass("Fagnes", 2, 504)] });
+  expect(corners.map(({ name, speeds }) => [name, speeds[1]]).sort()).toEqual([["Fagnes", 504], ["Pouhon", 502]]);
+});
+
 test("what the best lap gained on the next best one is not taken for a loss of the others", async () => {
   const delta = review.get_delta_trace as Delta;
   const points = delta.points.map((point) => ({ ...point, cumulative_delta: -point.cumulative_delta }));

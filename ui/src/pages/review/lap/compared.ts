@@ -191,6 +191,13 @@ export function byCause(delta: Delta, corners: CornerName[]): Piece[] {
   });
 }
 
+// Who slows down on into the next corner is slowest where that one begins: there the name tells which one was meant.
+function placeOfCorner({ name, distance }: Corner, places: CornerName[]) {
+  const about = 5; // m
+  const away = (place: CornerName) => Math.max(place.start_m - distance, distance - place.end_m, 0) + (place.name === name ? 0 : about);
+  return places.reduce((nearest, place) => (away(place) < away(nearest) ? place : nearest));
+}
+
 // The corners of a session with what each cost in its last laps that count, in the same pieces as on the page Lap, and
 // against the best pass through each, since the best lap may have the same mistake as all the others. The clean-up of
 // telemetry spares the best laps, which alone don't tell it.
@@ -209,9 +216,9 @@ export async function cornersByLoss(report: Report): Promise<Corner[]> {
   );
   if (!places.length || driven.length <= laps.length / 2) return corners;
   return driven[0]!.pieces
-    .map(({ name, at, from }, n, pieces) => {
+    .map(({ name, at }, n) => {
       const [corner] = corners
-        .filter(({ distance }) => distance >= from && distance < (pieces[n + 1]?.from ?? Infinity))
+        .filter((each) => placeOfCorner(each, places) === places[n])
         .sort((a, b) => Math.abs(a.distance - at) - Math.abs(b.distance - at));
       // All are held against the best lap, and that one against the next best, which may be of any other session.
       const lost = driven.map(({ pieces, isBest }) => (isBest ? 0 : pieces[n]!.lost));
