@@ -17,12 +17,17 @@ export interface PedalSetup {
 type Place = Pick<Device, "device_id" | "device_type">;
 export const isOn = (device: Place, axis: Place) => device.device_id === axis.device_id && device.device_type === axis.device_type;
 
-// The axis that has moved furthest, once that is more than a trembling wheel would.
+// The axis that has moved furthest, once that is more than a trembling wheel would. Until a device moves for the first time,
+// Windows has all its axes in the middle: where they rest is what it tells first.
 export function pressedAxis(before: Axes, now: Axes) {
   const same = (a: Axes[number], b: Axes[number]) =>
     a.device_type === b.device_type && a.device_id === b.device_id && a.axis_type === b.axis_type;
   return now
-    .map((axis) => ({ ...axis, moved: axis.raw - (before.find((old) => same(old, axis))?.raw ?? axis.raw) }))
+    .map((axis) => {
+      const rest = before.find((old) => same(old, axis));
+      if (rest && Math.abs(rest.raw - 0.5) < 0.001) rest.raw = axis.raw;
+      return { ...axis, moved: axis.raw - (rest ?? axis).raw };
+    })
     .filter(({ moved }) => Math.abs(moved) > 0.2)
     .sort((a, b) => Math.abs(b.moved) - Math.abs(a.moved))[0];
 }

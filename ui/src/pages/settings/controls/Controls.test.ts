@@ -7,6 +7,7 @@ import { play, type Recording } from "../../../bridge/recorded";
 import Toasts from "../../../frame/Toasts.svelte";
 import { buttonName } from "../../../parts/buttonName";
 import { capture } from "../../../state/buttons.svelte";
+import { pressedAxis } from "../../../state/pedals.svelte";
 import { settings } from "../../../state/settings.svelte";
 import Controls from "./Controls.svelte";
 
@@ -101,6 +102,14 @@ test("a stored pedal finds its device by name, wherever that stands now", patien
   expect(asked("configure_brake_input")).toEqual([
     { pedal: "brake", deviceId: 1, deviceType: "raw_controller", axisType: "axis1", inverted: true, calibratedMin: 0.1, calibratedMax: 0.9 },
   ]);
+});
+
+test("the pedal is found that is pressed, though Windows had all of them in the middle", () => {
+  const axes = (...raws: number[]) => raws.map((raw, n) => ({ device_id: 0, device_type: "raw_controller", axis_type: `axis${n}`, raw }));
+  const atRest = axes(0.5, 0.5, 0.5);
+  const found = [axes(0.5, 0.5, 0.5), axes(1, 1, 0.97), axes(1, 1, 0.9), axes(1, 1, 0.6)].map((now) => pressedAxis(atRest, now));
+  expect(found.map((axis) => axis?.axis_type)).toEqual([undefined, undefined, undefined, "axis2"]);
+  expect(found.at(-1)!.moved).toBeLessThan(0); // it rests at the upper end
 });
 
 test("an unplugged pedal is not replaced by another of its name", patiently, async () => {
