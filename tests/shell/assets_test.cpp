@@ -1,10 +1,8 @@
 #include "shell/assets.h"
 
-#include <gtest/gtest.h>
+#include "shell/packed_pages.h"
 
-namespace packed {
-extern const shell::AssetSet shell_pages;
-}
+#include <gtest/gtest.h>
 
 namespace shell {
 namespace {

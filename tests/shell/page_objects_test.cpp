@@ -1,10 +1,7 @@
 #include "shell/driven_shell.h"
+#include "shell/packed_pages.h"
 
 #include <gtest/gtest.h>
-
-namespace packed {
-extern const shell::AssetSet shell_pages;
-}
 
 namespace shell {
 namespace {

@@ -3,14 +3,11 @@
 #include "base/log.h"
 #include "shell/driven_shell.h"
 #include "shell/operations/operations.h"
+#include "shell/packed_pages.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
-
-namespace packed {
-extern const shell::AssetSet shell_pages;
-}
 
 namespace shell {
 namespace {

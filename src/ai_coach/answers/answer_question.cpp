@@ -12,7 +12,7 @@ namespace ai_coach {
 
 Result<> Answers::answer(const VoiceCommand& asked, const Tell& tell) const {
     const auto corners = sources.coaching.segments.get();
-    if (names_a_corner_without_name(asked, *corners, sources.texts))
+    if (asks_by_name_not_on_list(asked, *corners, sources.texts))
         return tell(sources.texts.translate("voice.corners_have_numbers"));
     const VoiceCommand question = with_number_of_corner(asked, *corners, sources.texts);
     const auto facts = gather_facts(sources, question);

@@ -152,8 +152,8 @@ VoiceCommand with_number_of_corner(const VoiceCommand& question, std::span<const
     return by_number.kind == VoiceCommand::Kind::corner ? by_number : question;
 }
 
-bool names_a_corner_without_name(const VoiceCommand& question, std::span<const coaching::Segment> corners,
-                                 const Texts& texts) {
+bool asks_by_name_not_on_list(const VoiceCommand& question, std::span<const coaching::Segment> corners,
+                              const Texts& texts) {
     const auto has_name = [&](const coaching::Segment& corner) {
         return corner.corner_number && !names_of(corner, texts).empty();
     };

@@ -20,9 +20,8 @@ namespace ai_coach {
 
 // "What am I doing wrong at La Source?", in a game that only numbers its corners: which one he means is not
 // known, and an answer on another would mislead him.
-[[nodiscard]] bool names_a_corner_without_name(const VoiceCommand& question,
-                                               std::span<const coaching::Segment> corners,
-                                               const Texts& texts);
+[[nodiscard]] bool asks_by_name_not_on_list(const VoiceCommand& question,
+                                            std::span<const coaching::Segment> corners, const Texts& texts);
 
 // One word about the phase in which his passes differ most from the best.
 [[nodiscard]] std::string corner_answer(std::uint64_t number,

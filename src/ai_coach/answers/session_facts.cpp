@@ -183,36 +183,46 @@ CornerPass with_grip(const CornerPass& best, const CornerPass& usual, double ape
     return today;
 }
 
+std::optional<database::CornerComparison> passes_through(std::uint8_t corner, const Stored& stored,
+                                                         const telemetry::TelemetryData& frame) {
+    constexpr std::int64_t passes = 20;
+    const auto found =
+        get_corner_comparison(*stored.reader.lock(), {stored.track, frame.track_layout, stored.car, corner},
+                              passes, frame.is_wet());
+    if (!found)
+        log_info("[AI_COACH] corner reference query failed for T{} at {}: {}", corner, stored.track.text,
+                 found.error().text);
+    return found.value_or(std::nullopt);
+}
+
+// Of that on his best passes. None: as much
+std::optional<coaching::GripShare> grip_left(std::span<const coaching::Segment> corners, const Stored& stored,
+                                             const telemetry::TelemetryData& frame) {
+    std::vector<coaching::GripShare> shares;
+    for (const coaching::Segment& corner : corners) {
+        const auto passes =
+            corner.corner_number ? passes_through(*corner.corner_number, stored, frame) : std::nullopt;
+        if (!passes) continue;
+        if (const auto share = grip_share_of(held_against_best(passes->usual, passes->best, corner.apex_m)))
+            shares.push_back(*share);
+    }
+    return lost_grip(shares);
+}
+
 std::optional<Summary::Corner> corner_passes(const Stored& stored, const LiveFacts& live,
                                              std::uint64_t number,
                                              std::span<const coaching::Segment> corners) {
-    constexpr std::int64_t passes = 20;
     if (!std::in_range<std::uint8_t>(number)) return std::nullopt;
-    const auto passes_of = [&](std::uint64_t asked) -> std::optional<database::CornerComparison> {
-        const database::DrivenCorner corner{stored.track, live.frame.track_layout, stored.car,
-                                            static_cast<std::int32_t>(asked)};
-        const auto found = get_corner_comparison(*stored.reader.lock(), corner, passes, live.frame.is_wet());
-        if (!found)
-            log_info("[AI_COACH] corner reference query failed for T{} at {}: {}", asked, stored.track.text,
-                     found.error().text);
-        return found.value_or(std::nullopt);
-    };
-    const auto found = passes_of(number);
+    const auto found = passes_through(static_cast<std::uint8_t>(number), stored, live.frame);
     if (!found) return std::nullopt;
     // Who has just put it right would overdo it next.
     const CornerPass& usual =
         found->latest.time_in_corner < found->usual.time_in_corner ? found->latest : found->usual;
     CornerPass best = found->best;
     if (const auto corner = std::ranges::find(corners, number, &coaching::Segment::corner_number);
-        corner != corners.end()) {
-        std::vector<coaching::GripShare> shares;
-        for (const coaching::Segment& each : corners)
-            if (const auto of_it = each.corner_number ? passes_of(*each.corner_number) : std::nullopt)
-                if (const auto share =
-                        grip_share_of(held_against_best(of_it->usual, of_it->best, each.apex_m)))
-                    shares.push_back(*share);
-        if (const auto left = lost_grip(shares)) best = with_grip(best, usual, corner->apex_m, *left);
-    }
+        corner != corners.end())
+        if (const auto left = grip_left(corners, stored, live.frame))
+            best = with_grip(best, usual, corner->apex_m, *left);
     const auto speeds = [](const CornerPass& pass) {
         return Summary::Speeds{pass.entry_speed, pass.apex_speed, pass.exit_speed};
     };

@@ -470,15 +470,12 @@ bool asks_for_advice(std::string_view text) {
 }
 
 // But "His tires are gone. And mine?" is about the driver's own.
-bool asks_for_a_rivals(std::string_view text) {
+static bool asks_with_one_of(const Phrases& stems, std::string_view text) {
     const std::string_view asked = text.substr(end_of_remark(text));
-    return has_any(table().rivals_stems, " " + normalize_for_matching(asked) + " ");
+    return has_any(stems, " " + normalize_for_matching(asked) + " ");
 }
-
-bool asks_what_others_do(std::string_view text) {
-    const std::string_view asked = text.substr(end_of_remark(text));
-    return has_any(table().others_stems, " " + normalize_for_matching(asked) + " ");
-}
+bool asks_for_a_rivals(std::string_view text) { return asks_with_one_of(table().rivals_stems, text); }
+bool asks_what_others_do(std::string_view text) { return asks_with_one_of(table().others_stems, text); }
 
 // But "Noch mal, bitte?" and "Hey?" want an answer: courtesy alone is none.
 bool only_acknowledges(std::string_view text) {

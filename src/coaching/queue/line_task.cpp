@@ -42,8 +42,7 @@ std::optional<SpokenLine> hand_over(MessageQueue& message_queue, std::string_vie
     const CoachingMessage& spoken = host ? *host : line;
     return SpokenLine{.line_id = line.id,
                       .text = spoken.text,
-                      // The corner coach's lines are worded anew in another language.
-                      .language = is_segment_line(spoken) ? queue.texts->language() : spoken.language,
+                      .language = spoken.language,
                       .voice = std::string(voice_id),
                       .sound = sound_of(spoken),
                       .said_first = host ? sound_of(line) : nullptr,

@@ -124,7 +124,7 @@ std::optional<ReferenceTrace> ReferenceTrace::build(std::span<const TelemetryDat
     for (const TelemetryData& frame : lap)
         samples.push_back({frame.distance, frame.speed, frame.player_world_position});
     auto trace = of_samples(samples, length, lap_id);
-    if (trace && trace->times_) trace->clock_ = clocked(lap, *trace->times_);
+    if (trace && trace->times_) trace->times_by_clock_ = clocked(lap, *trace->times_);
     return trace;
 }
 

@@ -47,7 +47,9 @@ public:
     // Added up from the speeds. None when some are missing.
     [[nodiscard]] const std::optional<ReferenceTimes>& times() const { return times_; }
     // By the game's clock, if the samples have one: what a lap in progress is compared with.
-    [[nodiscard]] const std::optional<ReferenceTimes>& clock() const { return clock_ ? clock_ : times_; }
+    [[nodiscard]] const std::optional<ReferenceTimes>& times_by_clock() const {
+        return times_by_clock_ ? times_by_clock_ : times_;
+    }
 
 private:
     using Plane = std::array<float, 2>;
@@ -64,7 +66,7 @@ private:
     std::vector<float> speeds_;               // by station; not a number where there is no sample
     std::vector<telemetry::Vec3> positions_;  // the same; empty when too few samples tell them
     std::array<std::size_t, 2> axes_{0, 2};   // those along the ground: some games have another one point up
-    std::optional<ReferenceTimes> times_, clock_;
+    std::optional<ReferenceTimes> times_, times_by_clock_;
     std::int64_t lap_id_ = 0;
     float length_ = 0, largest_gap_ = 0;
 };

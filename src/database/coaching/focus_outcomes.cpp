@@ -210,12 +210,9 @@ Result<std::vector<CauseLossRow>> load_last_session_losses(Database& db, const P
 Result<std::vector<CauseLossRow>> load_session_losses(Database& db, std::int64_t session_id,
                                                       std::optional<bool> is_wet) {
     const auto driven = TRY(db.first_row<PracticeKey>(
-        {"SELECT session_id, car, track, layout FROM coaching_session_loss_contexts WHERE session_id = ?1 "
-         "AND (?2 IS NULL OR IFNULL((SELECT",
-         is_wet_lap,
-         "FROM laps l WHERE l.session_id = ?1 AND l.lap_time > 0 ORDER BY l.lap_id DESC LIMIT 1), ?2) = ?2) "
-         "ORDER BY context_id DESC LIMIT 1"},
-        session_id, is_wet));
+        "SELECT session_id, car, track, layout FROM coaching_session_loss_contexts WHERE session_id = ?1 "
+        "ORDER BY context_id DESC LIMIT 1",
+        session_id));
     if (!driven) return std::vector<CauseLossRow>();
     auto losses = TRY(load_losses(db, *driven, true));
     // Behind a change of the weather it takes some laps until a habit shows: those of before count no more.

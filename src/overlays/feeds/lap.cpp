@@ -68,9 +68,10 @@ std::optional<std::int32_t> LiveDelta::measure(const Moment& now) {
     // there.
     const bool is_comparable =
         frame.session.is_race() ? frame.lap_number > 1 : now.tick.phase != telemetry::LapPhase::OutLap;
-    if (!best || !best->clock() || !is_comparable || frame.current_lap_time_ms <= 0 || !(frame.distance >= 0))
+    if (!best || !best->times_by_clock() || !is_comparable || frame.current_lap_time_ms <= 0
+        || !(frame.distance >= 0))
         return std::nullopt;
-    const coaching::ReferenceTimes& times = *best->clock();
+    const coaching::ReferenceTimes& times = *best->times_by_clock();
     const double behind = (frame.current_lap_time_ms - clock_at_start_ms_) / 1000 - times.at(frame.distance);
     // At the line, the lap's clock and its distance do not start again in the same frame.
     if (std::fabs(behind) > times.points.back().time_s / 2) return ms_;

@@ -127,7 +127,7 @@ private:
         if (const auto levels = records_.electronics_preference(practice_dry))
             apply_electronics_preference(setup, practice_dry, *levels);
         take_preferred_bias(setup, practice_dry);
-        const fs::path path = TRY(write_file(setup, practice_dry));
+        const fs::path path = TRY(write_file(setup, practice_dry)).path;
         step_log.info("[SETUP] Menu pre-export: {} setup ready at {}", garage_.label, path.string());
         bench_.setup_of(seat_) = std::move(setup);
         remove_old(practice_dry, path, {});
@@ -142,7 +142,7 @@ private:
         PassContext context{.car = car_, .variant = variant, .live_session = order_.session_id};
         const std::vector<Row> rows = records_.read_for_pass(context, {});
         const fs::path path =
-            TRY(write_file(setup_to_load(decide(rows, draft.setup, context), variant), variant));
+            TRY(write_file(setup_to_load(decide(rows, draft.setup, context), variant), variant)).path;
         remove_old(variant, path, replaces_only_wet);
         return Exported{.path = path, .pressures = draft.pressures};
     }
@@ -267,8 +267,7 @@ private:
         if (exported || exported.error().code != store_busy || needs_a_change()) return exported;
         step_log.info("[SETUP] CVX-2976: DB busy, falling through to plain export for {}/{}", seat_.car,
                       seat_.track_key);
-        const fs::path path = TRY(write_file(draft.setup, draft.variant));
-        return keep(draft, Decision{draft.setup}, path, std::nullopt);
+        return keep(draft, Decision{draft.setup}, TRY(write_file(draft.setup, draft.variant)), std::nullopt);
     }
 
     Result<Exported> decide_and_record(const Draft& draft) {
@@ -291,7 +290,7 @@ private:
         decision.applied.insert(decision.applied.end(), overtaken.begin(), overtaken.end());
 
         const bool wants_file = !needs_a_change() || !decision.changes.empty();
-        fs::path path;
+        WrittenSetup written{};
         std::optional<SetupSnapshot> snapshot;
         TRY(bench_.writer.write([&](Database& db) -> Result<> {
             const InGame game(db, seat_.game);
@@ -305,11 +304,11 @@ private:
             const ManagedSetup to_load = setup_to_load(decision, draft.variant);
             if (!is_as_good_as_loaded(decision))
                 snapshot = TRY(record_snapshot(db, to_load, decision.changes, draft.variant));
-            path = TRY(write_file(to_load, draft.variant));
+            written = TRY(write_file(to_load, draft.variant));
             return {};
         }));
         has_committed_ = true;
-        if (wants_file) return keep(draft, std::move(decision), path, std::move(snapshot));
+        if (wants_file) return keep(draft, std::move(decision), written, std::move(snapshot));
         step_log.info("[SETUP] CVX-2992 mid-session: 0 applied for {}/{} (skipped: {})", seat_.car,
                       seat_.track_key, decision.skipped.size());
         bench_.setup_of(seat_) = std::move(decision.setup);
@@ -405,14 +404,14 @@ private:
     }
 
     // The file stands and the rows are committed: only now does the changed copy become the stored setup.
-    Exported keep(const Draft& draft, Decision decision, const fs::path& path,
+    Exported keep(const Draft& draft, Decision decision, const WrittenSetup& written,
                   std::optional<SetupSnapshot> snapshot) {
-        Exported exported{.path = path,
+        Exported exported{.path = written.path,
                           .changes = decision.changes,
-                          .is_as_before = is_file_as_before_,
+                          .is_as_before = !written.changed,
                           .pressures = draft.pressures,
                           .is_as_good_as_loaded = is_as_good_as_loaded(decision)};
-        ExportBook::Entry entry{.file = path,
+        ExportBook::Entry entry{.file = written.path,
                                 .cold_psi = decision.setup.variant(draft.variant).tyre_pressures_psi,
                                 .snapshot = snapshot,
                                 .undo = {},
@@ -433,8 +432,8 @@ private:
         return exported;
     }
 
-    Result<fs::path> write_file(const ManagedSetup& setup, VariantKey variant) {
-        Result<fs::path> written = compose_and_write(setup, variant);
+    Result<WrittenSetup> write_file(const ManagedSetup& setup, VariantKey variant) {
+        Result<WrittenSetup> written = compose_and_write(setup, variant);
         if (written) bench_.unsaved.set(std::nullopt);
         if (written || written.error().code != not_saved) return written;
         const std::string& why = written.error().text;  // what the system says stands last
@@ -443,7 +442,7 @@ private:
         return written;
     }
 
-    Result<fs::path> compose_and_write(const ManagedSetup& setup, VariantKey variant) {
+    Result<WrittenSetup> compose_and_write(const ManagedSetup& setup, VariantKey variant) {
         const auto evo_baseline = bench_.evo_baseline(seat_, variant.wet);
         const auto& stints = setup.variant(variant).stints;
         const SetupFileOrder file{seat_.game, setup,    variant,           own_file_,
@@ -459,11 +458,10 @@ private:
             return fail_with(path.error().code, fmt::format("no folder for {}/{} variant={}: {}", seat_.car,
                                                             seat_.track, variant.text(), path.error().text));
         const WrittenSetup written = TRY(build_setup_file(bench_.files, *path, file));
-        is_file_as_before_ = !written.changed;
         step_log.info("[SETUP] {}: {}",
                       written.changed ? "Auto-exported setup to" : "Setup unchanged, file left as it was",
                       path->string());
-        return *path;
+        return written;
     }
 
     void remove_old(VariantKey variant, const fs::path& written, std::optional<bool> only_wet) {
@@ -479,7 +477,7 @@ private:
     LiveCar live_ = order_.live;
     CarRecords records_;
     std::optional<fs::path> own_file_;
-    bool has_committed_ = false, is_file_as_before_ = false;
+    bool has_committed_ = false;
 };
 
 }

@@ -271,9 +271,9 @@ TEST(SpokenAnswers, a_name_where_corners_have_only_numbers_is_not_taken_for_anot
         spoken.set_language(language);  // the game's "Turn 1" stays in German
         for (const auto& [said, names_one] : cases) {
             const VoiceCommand question = match_voice_command(said);
-            EXPECT_EQ(names_a_corner_without_name(question, numbered, spoken), names_one) << said;
-            EXPECT_FALSE(names_a_corner_without_name(question, named, spoken)) << said;
-            EXPECT_FALSE(names_a_corner_without_name(question, {}, spoken)) << said;
+            EXPECT_EQ(asks_by_name_not_on_list(question, numbered, spoken), names_one) << said;
+            EXPECT_FALSE(asks_by_name_not_on_list(question, named, spoken)) << said;
+            EXPECT_FALSE(asks_by_name_not_on_list(question, {}, spoken)) << said;
         }
     }
 }

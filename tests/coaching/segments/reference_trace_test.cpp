@@ -68,18 +68,18 @@ TEST(ReferenceTrace, knows_the_shape_of_the_line) {
 }
 
 // Who drives his best lap once more is level with it all the way, and not a second ahead in the end.
-TEST(ReferenceTrace, times_the_lap_by_the_clock_where_the_way_is_shorter_than_the_lap) {
+TEST(ReferenceTrace, times_the_lap_by_the_times_by_clock_where_the_way_is_shorter_than_the_lap) {
     constexpr float shorter = 0.99F;
     auto frames = lap();
     for (TelemetryData& frame : frames) frame.timestamp = 1000 + frame.distance * shorter / 50;
     frames.insert(frames.begin(), sample(lap_length - 1));  // still of the lap before
     frames.front().timestamp = 999.98;
-    const auto times = trace_of(frames).clock().value();
+    const auto times = trace_of(frames).times_by_clock().value();
     for (const float distance : {70.F, 1400.F, 2450.F})
         EXPECT_NEAR(times.at(distance), distance * shorter / 50, 0.02);
 
     for (TelemetryData& frame : frames) frame.timestamp *= 1000;
-    EXPECT_NEAR(trace_of(frames).clock()->at(lap_length), lap_length / 50, 0.1)
+    EXPECT_NEAR(trace_of(frames).times_by_clock()->at(lap_length), lap_length / 50, 0.1)
         << "no clock that tells seconds";
 }
 

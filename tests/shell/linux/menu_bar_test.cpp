@@ -1,12 +1,9 @@
 #include "shell/driven_shell.h"
 #include "shell/linux/window.h"
+#include "shell/packed_pages.h"
 
 #include <gtest/gtest.h>
 #include <gtk/gtk.h>
-
-namespace packed {
-extern const shell::AssetSet shell_pages;
-}
 
 namespace shell {
 namespace {

@@ -1,11 +1,8 @@
 #include "shell/driven_shell.h"
+#include "shell/packed_pages.h"
 
 #include <gtest/gtest.h>
 #include <windows.h>
-
-namespace packed {
-extern const shell::AssetSet shell_pages;
-}
 
 namespace shell {
 namespace {

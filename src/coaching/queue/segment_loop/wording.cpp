@@ -95,14 +95,14 @@ void choose_words(QueueCore& queue, CoachingMessage& line, const std::vector<Wor
         wordings.push_back({std::move(key), number});
     }
     begin_text(line, compose(queue, line, wordings));
+    line.language = queue.texts->language();
     for (auto& [key, number] : wordings) {
-        if (!repeats_itself(queue, line) && !is_too_long(queue, line)) break;
-        const bool was_new = !repeats_itself(queue, line);
-        const std::size_t before = number;
-        number =
-            (number + 1) % std::max<std::size_t>(queue.texts->variant_count(queue.texts->language(), key), 1);
+        const bool is_new = !repeats_itself(queue, line);
+        if (is_new && !is_too_long(queue, line)) break;
+        const std::size_t count = queue.texts->variant_count(queue.texts->language(), key);
+        const std::size_t before = std::exchange(number, (number + 1) % std::max<std::size_t>(count, 1));
         line.text = compose(queue, line, wordings);
-        if (!was_new || !repeats_itself(queue, line)) continue;
+        if (!is_new || !repeats_itself(queue, line)) continue;
         number = before;  // only the words of last time are shorter
         line.text = compose(queue, line, wordings);
     }

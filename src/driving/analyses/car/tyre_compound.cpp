@@ -46,8 +46,6 @@ std::optional<float> mean_wear(const TelemetryData& frame) {
     return wear ? std::optional(mean_of_wheels(*wear)) : std::nullopt;
 }
 
-constexpr double until_dry = 360;  // s without rain, at racing speed
-
 std::string whole(float value) { return fmt::format("{:.0f}", value); }
 
 bool rains_heavily(const telemetry::SessionContext& session) { return session.rain_level > 0.5F; }
@@ -179,6 +177,12 @@ TyreCompound::Line TyreCompound::about_wear(const Tick& tick) const {
                 told);
 }
 
+// Where the game does not tell how wet the road is
+bool TyreCompound::must_have_dried(const Tick& tick) const {
+    constexpr double until_dry = 360;  // s without rain, at racing speed
+    return rain_over_since_ && tick.now - *rain_over_since_ >= until_dry;
+}
+
 void TyreCompound::follow_rain(const Tick& tick) {
     const auto follow = [&](std::optional<double>& since, bool rains) {
         if (!rains) since.reset();
@@ -189,10 +193,9 @@ void TyreCompound::follow_rain(const Tick& tick) {
     follow(rain_over_since_, has_rained && !tick.frame.session.is_raining());
     follow(heavy_rain_since_, rains_heavily(tick.frame.session));
     const telemetry::Road road = tick.frame.session.road();
-    const bool has_dried = road == telemetry::Road::unknown
-                               ? rain_over_since_ && tick.now - *rain_over_since_ >= until_dry
-                               : road == telemetry::Road::dry;
-    if (!has_dried || !is_on_slicks(tick.frame, compound_)) return;
+    const bool is_dry =
+        road == telemetry::Road::unknown ? must_have_dried(tick) : road == telemetry::Road::dry;
+    if (!is_dry || !is_on_slicks(tick.frame, compound_)) return;
     mismatch_ = {};  // the next rain is another one
     told_light_rain_ = false;
 }
@@ -208,8 +211,8 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
         && !told_light_rain_ && cars_of(tick.game).have_intermediates && compound_ <= Compound::hard)
         return line("compound.dry_to_inter", Priority::medium, {},
                     [](TyreCompound& self) { self.told_light_rain_ = true; });
-    if (road == telemetry::Road::unknown && rain_over_since_ && tick.now - *rain_over_since_ >= until_dry
-        && !told_drying_ && tick.frame.on_wet_compound() && pays_to_fit_slicks(tick))
+    if (road == telemetry::Road::unknown && must_have_dried(tick) && !told_drying_
+        && tick.frame.on_wet_compound() && pays_to_fit_slicks(tick))
         return line("compound.inter_to_dry", Priority::medium, {},
                     [](TyreCompound& self) { self.told_drying_ = true; });
     if (!mismatch_.is_due(tick) || road == telemetry::Road::unknown || !can_still_come_in(tick))

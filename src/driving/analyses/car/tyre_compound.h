@@ -29,6 +29,7 @@ private:
     [[nodiscard]] std::optional<int> laps_left(const telemetry::TelemetryData& frame) const;
     [[nodiscard]] bool last_to_the_end(const Tick& tick) const;
     [[nodiscard]] Line about_wear(const Tick& tick) const;
+    [[nodiscard]] bool must_have_dried(const Tick& tick) const;
     void follow_rain(const Tick& tick);
     [[nodiscard]] Line about_weather(const Tick& tick) const;
     [[nodiscard]] Line about_stop(const Tick& tick) const;

@@ -101,8 +101,9 @@ void CornerExit::lap_done(const Tick& tick) {
     const bool pushed = lap.is_clean && lap.driven.lap_time < slowest * lap.pace;
     if (pushed) proven_ = std::move(slow_exits_);
     slow_exits_.clear();
-    for (auto& [number, key] : std::exchange(exits_, {})) {
-        if (!pushed) continue;
+    auto exits = std::exchange(exits_, {});
+    if (!pushed) return;
+    for (auto& [number, key] : exits) {
         Corner& corner = corners_[number];
         ++corner.exits;
         if (!key) continue;

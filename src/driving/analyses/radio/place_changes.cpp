@@ -16,6 +16,7 @@ constexpr std::size_t most_remembered = 5;  // places
 // where the driver does.
 bool counts_at_line(const Tick& tick) { return tick.game == names::GameKind::AC; }
 
+// At whose end it is counted: the lap, or the sector
 std::int32_t counted_part(const Tick& tick) {
     return counts_at_line(tick) ? tick.frame.lap_number : tick.frame.sector_index;
 }
@@ -30,20 +31,20 @@ void PlaceChanges::observe(const Tick& tick) {
     if (comes_out && std::exchange(has_driven_, false)) {
         rejoined_ = Place{};
         back_since_ = tick.now;
-        was_place_old_ = (!is_counted_now_ || counts_at_line(tick))
-                         && std::ranges::none_of(tick.standings.opponents, [](const auto& car) {
-                                return car.race_position.has_value();
-                            });
-        if (was_place_old_) old_place_sector_ = counted_part(tick);
+        was_place_old_ =
+            !is_counted_now_ && std::ranges::none_of(tick.standings.opponents, [](const auto& car) {
+                return car.race_position.has_value();
+            });
+        if (was_place_old_) part_of_old_place_ = counted_part(tick);
         if (tick.race)
             log_info("[RADIO] Pit exit at {:.1f}s, position changes are pit cycle for {:.0f}s", tick.now,
                      others_pass_s);
     }
     if (!comes_out && !tick.in_pits && tick.frame.speed > 50) has_driven_ = true;
-    if (old_place_sector_ == counted_part(tick) && (!is_counted_now_ || counts_at_line(tick)))
+    if (part_of_old_place_ == counted_part(tick) && !is_counted_now_)
         back_since_ = tick.now;
     else
-        old_place_sector_.reset();
+        part_of_old_place_.reset();
 }
 
 void PlaceChanges::go_back(const Tick& tick) {
@@ -67,7 +68,7 @@ void PlaceChanges::follow_count(const Tick& tick) {
         is_counted_now_ = false;
     }
     const bool is_new = std::exchange(shown_, position) != position;
-    is_counted_now_ |= is_new && tick.now - in_sector_since_ > at_its_end_s;
+    is_counted_now_ |= is_new && !counts_at_line(tick) && tick.now - in_sector_since_ > at_its_end_s;
 }
 
 // Nobody counts places through the first corners. Behind them he hears what has become of his grid place; but

@@ -32,7 +32,7 @@ public:
     [[nodiscard]] bool is_coming_out() const { return rejoined_.has_value(); }
     // A game that tells no places of the others may count anew only where a sector ends: until then it shows
     // the place from before the stop.
-    [[nodiscard]] bool is_place_old() const { return old_place_sector_.has_value(); }
+    [[nodiscard]] bool is_place_old() const { return part_of_old_place_.has_value(); }
     [[nodiscard]] std::int32_t place() const { return held_.position; }  // 0: not known yet
     [[nodiscard]] double held_s(double now) const { return now - held_.since; }
 
@@ -62,7 +62,7 @@ private:
     std::int32_t sector_ = -1;
     double in_sector_since_ = 0;
     bool is_counted_now_ = false;  // and not at the end of this sector
-    std::optional<std::int32_t> old_place_sector_;
+    std::optional<std::int32_t> part_of_old_place_;
     bool was_place_old_ = false;  // when he came out
     std::optional<double> back_since_;
 };

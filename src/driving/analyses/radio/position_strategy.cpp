@@ -51,8 +51,8 @@ struct Situation {
     bool can_attack = false;
     bool is_chased = false;  // by somebody who can still take his place
     bool has_to_stop = false;
-    bool leads_by_stops = false;  // that he still owes, and others have made
-    bool is_short_of_fuel = false;
+    bool leads_by_stops = false;    // that he still owes, and others have made
+    bool is_short_of_fuel = false;  // he has been told to save it, and does not save enough yet
     bool has_wrong_tyres = false;
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
@@ -63,12 +63,6 @@ bool has_stopped_less_than_others(const Tick& tick) {
     });
 }
 
-// Whoever saves enough is not. Who only has been told to may still have to stop.
-bool is_short_of_fuel(const Tick& tick) {
-    const auto reach = reach_with(fuel_laps(tick), tick);
-    return reach && tick.laps_to_go && reach->laps < *tick.laps_to_go;
-}
-
 Situation::Situation(const Tick& tick, const Radio& radio, const Rivals& rivals)
     : position(tick.place.position),
       in_hand(in_hand_at_flag(tick)),
@@ -76,7 +70,7 @@ Situation::Situation(const Tick& tick, const Radio& radio, const Rivals& rivals)
       is_chased(has_chaser(tick)),
       has_to_stop(needs_service(tick)),
       leads_by_stops(has_to_stop && has_stopped_less_than_others(tick)),
-      is_short_of_fuel(!has_to_stop && driving::is_short_of_fuel(tick)),
+      is_short_of_fuel(!has_to_stop && runs_dry_before_flag(tick)),
       has_wrong_tyres(driving::has_wrong_tyres(tick.frame)) {
     constexpr float last_laps = 3;
     if (tick.place.ahead) ahead = tick.place.ahead->gap;

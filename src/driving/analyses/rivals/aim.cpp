@@ -83,8 +83,7 @@ bool may_attack(const Tick& tick, const Rivals& rivals) {
 
 bool needs_service(const Tick& tick) {
     if (owes_stop(tick.frame.session)) return true;
-    const auto reach = reach_with(fuel_laps(tick), tick);
-    return reach && tick.laps_to_go && reach->laps < *tick.laps_to_go && !tick.saves_fuel;
+    return runs_dry_before_flag(tick) && !tick.saves_fuel;
 }
 
 // The last place with points and the first one without are worth the most.

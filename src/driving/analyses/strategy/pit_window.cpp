@@ -91,6 +91,11 @@ void call_in_for_penalty(const Tick& tick, FuelStopPlan& plan) {
 
 }
 
+// A flashback may have undone it, and behind a safety car it has to wait.
+static bool can_serve_penalty(const Tick& tick) {
+    return tick.frame.has_to_pit_for_penalty() && !is_behind_safety_car(tick);
+}
+
 void PitWindow::observe(const Tick& tick) {
     if (!tick.fuel_per_lap) first_reckoned_.start(tick.now);
     if (gets_home_by_saving(tick)) needed_no_stop_.start(tick.now);
@@ -104,9 +109,7 @@ void PitWindow::observe(const Tick& tick) {
     }
     if (frame.is_in_pit || frame.is_in_pit_lane || was_refuelled)  // a drive-through has no stop
         tick.radio_calls.forget("pitcall");
-    // A flashback may have undone it, and behind a safety car it has to wait.
-    const bool can_serve = frame.has_to_pit_for_penalty() && !is_behind_safety_car(tick);
-    if (!can_serve && std::exchange(is_called_for_penalty_, false)) {
+    if (!can_serve_penalty(tick) && std::exchange(is_called_for_penalty_, false)) {
         tick.radio_calls.forget("pitcall");
         called_in_on_ = 0;
     }
@@ -150,8 +153,8 @@ void PitWindow::judge(const Tick& tick, Lines& lines) {
 
 // "You have a drive-through" does not tell everybody what to do. He hears it on each lap until he has come.
 bool PitWindow::owes_call_for_penalty(const Tick& tick) const {
-    return tick.frame.has_to_pit_for_penalty() && !is_behind_safety_car(tick) && is_called_in(tick)
-           && called_in_on_ != tick.frame.lap_number && can_still_come_in(tick);
+    return can_serve_penalty(tick) && is_called_in(tick) && called_in_on_ != tick.frame.lap_number
+           && can_still_come_in(tick);
 }
 
 // "Box this lap", and not while there is fuel for another one.

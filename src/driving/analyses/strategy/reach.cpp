@@ -39,6 +39,11 @@ std::optional<float> fuel_laps(const Tick& tick) {
     return std::min(*fuel / *tick.fuel_per_lap, 200.0F);
 }
 
+bool runs_dry_before_flag(const Tick& tick) {
+    const auto reach = reach_with(fuel_laps(tick), tick);
+    return reach && tick.laps_to_go && reach->laps < *tick.laps_to_go;
+}
+
 float laps_by_game(const Tick& tick) {
     const float by_game = tick.frame.fuel_estimated_laps;
     const bool is_doubtful = tick.coaching_state.fuel.get()->was_neutralized_lately();

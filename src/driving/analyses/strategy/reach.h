@@ -61,6 +61,8 @@ template <class Race>
 
 // By what the car's own laps have taken
 [[nodiscard]] std::optional<float> fuel_laps(const Tick& tick);
+// ... it does not get home.
+[[nodiscard]] bool runs_dry_before_flag(const Tick& tick);
 
 // Of a game that tells no litres: by its own reckoning, or by what the last lap took of the tank
 [[nodiscard]] std::optional<float> laps_without_litres(const FuelTracker& fuel,

@@ -51,6 +51,16 @@ struct RaceRadio : testing::Test, TickMaker {
         }
         return heard;
     }
+    std::vector<std::string> drive_on(std::int32_t position) {  // in games that tell no other cars
+        tick.place.position = position;
+        return hear_for(20);
+    }
+    std::vector<std::string> hear_for(int seconds) {
+        std::vector<std::string> heard;
+        for (; seconds > 0; --seconds, wait(1))
+            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
+        return heard;
+    }
 };
 
 TEST_F(RaceRadio, a_place_is_called_once_it_has_settled) {
@@ -130,13 +140,6 @@ TEST_F(RaceRadio, a_place_that_is_counted_at_sector_ends_is_told_behind_one) {
     radio.observe(tick);
     tick.in_pits = false;
     tick.standings = {.total_cars = 20};
-    const auto drive_on = [&](std::int32_t position) {
-        tick.place.position = position;
-        std::vector<std::string> heard;
-        for (int second = 0; second < 20; ++second, wait(1))
-            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
-        return heard;
-    };
     EXPECT_THAT(drive_on(16), IsEmpty());
     frame.lap_number = 20;
     EXPECT_THAT(drive_on(16), ElementsAre("radio.final_lap_alone")) << "that cannot wait";
@@ -151,13 +154,6 @@ TEST_F(RaceRadio, a_place_that_is_counted_at_the_line_is_told_behind_it) {
     radio.observe(tick);
     tick.in_pits = false;
     tick.standings = {.total_cars = 20};
-    const auto drive_on = [&](std::int32_t position) {
-        tick.place.position = position;
-        std::vector<std::string> heard;
-        for (int second = 0; second < 20; ++second, wait(1))
-            for (std::string& key : hear(radio)) heard.push_back(std::move(key));
-        return heard;
-    };
     for (const std::int32_t sector : {0, 1, 2}) {
         frame.sector_index = sector;
         EXPECT_THAT(drive_on(5), IsEmpty()) << "nobody has come to the line since";
@@ -177,10 +173,7 @@ TEST_F(RaceRadio, a_place_that_changes_while_he_stands_is_told_as_he_comes_out) 
         wait(10);
     }
     tick.in_pits = false;
-    std::vector<std::string> heard;
-    for (int second = 0; second < 7; ++second, wait(1))
-        for (std::string& key : hear(radio)) heard.push_back(std::move(key));
-    EXPECT_THAT(heard, ElementsAre("radio.position_after_stop"));
+    EXPECT_THAT(hear_for(7), ElementsAre("radio.position_after_stop"));
 }
 
 TEST_F(RaceRadio, after_his_own_stop_the_final_lap_tells_his_place) {
