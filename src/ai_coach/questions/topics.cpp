@@ -4,6 +4,7 @@
 #include "base/assets.h"
 #include "base/log.h"
 #include "base/record/json.h"
+#include "base/text.h"
 
 #include <algorithm>
 #include <map>
@@ -23,10 +24,14 @@ struct TopicStems {
     std::vector<std::string> beside;
     // Of the car, for a balance: "It slides" is told by the same word of the front and of the rear.
     std::vector<std::string> ends;
+    // What shows that the remark before a question tells of him, or of his weather: "I spun, any damage?" But
+    // in "He spun, any damage?" the question is not on the driver's car.
+    std::vector<std::string> told;
 };
 constexpr auto description(Of<TopicStems>) {
     return record("TopicStems", field<&TopicStems::language>(), field<&TopicStems::topic>(),
-                  field<&TopicStems::stems>(), field<&TopicStems::beside>(), field<&TopicStems::ends>());
+                  field<&TopicStems::stems>(), field<&TopicStems::beside>(), field<&TopicStems::ends>(),
+                  field<&TopicStems::told>());
 }
 
 std::string in_question(std::string_view stem) { return " " + normalize_stem(stem); }
@@ -37,7 +42,7 @@ const std::vector<TopicStems>& topic_stems() {
         if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
         auto rows = read.value_or(std::vector<TopicStems>{});
         for (TopicStems& row : rows)
-            for (auto* stems : {&row.stems, &row.beside, &row.ends})
+            for (auto* stems : {&row.stems, &row.beside, &row.ends, &row.told})
                 for (std::string& stem : *stems) stem = in_question(stem) + (stem.ends_with('?') ? " ?" : "");
         return rows;
     }();
@@ -66,25 +71,30 @@ const std::map<std::string, SmallWords>& small_words() {
     return loaded;
 }
 
+void take_out(std::string& question, const std::vector<std::string>& parts) {
+    for (const std::string& part : parts)
+        for (std::size_t at = 0; (at = question.find(part, at)) != question.npos;) {
+            const std::size_t mark = question.size() - 2;  // " ?" stays
+            question.erase(at, std::min(question.find(' ', at + part.size() - 1), mark) - at);
+        }
+}
+
+const SmallWords& small_words_of(std::string_view language) {
+    static const SmallWords none;
+    const auto found = small_words().find(std::string(language));
+    return found == small_words().end() ? none : found->second;
+}
+
 // "Do I have a penalty?" But not "Does the leader have a penalty?" or "When do I serve my penalty?": what
 // remains beside the stems and small words makes it another question.
 bool asks_only_for(const TopicStems& row, std::string question) {
-    const auto take_out = [&](const std::vector<std::string>& parts) {
-        for (const std::string& part : parts)
-            for (std::size_t at = 0; (at = question.find(part, at)) != question.npos;) {
-                const std::size_t mark = question.size() - 2;  // " ?" stays
-                question.erase(at, std::min(question.find(' ', at + part.size() - 1), mark) - at);
-            }
-    };
     const std::size_t length = question.size();
-    take_out(row.stems);
+    take_out(question, row.stems);
     if (question.size() == length) return false;
-    static const SmallWords none;
-    const auto of_language = small_words().find(row.language);
-    const SmallWords& small = of_language == small_words().end() ? none : of_language->second;
-    take_out(small.phrases);
-    take_out(row.beside);
-    take_out(small.words);
+    const SmallWords& small = small_words_of(row.language);
+    take_out(question, small.phrases);
+    take_out(question, row.beside);
+    take_out(question, small.words);
     return question == " ?";
 }
 
@@ -95,6 +105,27 @@ std::string in_matching_form(std::string_view question) {
 std::string_view last_clause(std::string_view question) {
     const std::size_t mark = question.find_last_of(",.!", question.find_last_not_of(",.!? "));
     return mark == question.npos ? question : question.substr(mark + 1);
+}
+
+// "If I cut the chicane, do I get a penalty?"
+bool tells_what_may_be(std::string_view padded, std::string_view language) {
+    constexpr std::pair<std::string_view, std::string_view> conditions[] = {
+        {"en-us", " if "}, {"de", " wenn "}, {"de", " falls "}, {"fr", " si "},
+        {"it", " se "},    {"es", " si "},   {"pt", " se "},    {"hi", " अगर "}};
+    return std::ranges::any_of(conditions, [&](const auto& condition) {
+        return condition.first == language && padded.find(condition.second) != padded.npos;
+    });
+}
+
+// "Is this the last lap, mate?" But "He hit me, am I okay?" asks in its last words.
+std::string_view without_tag(std::string_view question, std::string_view language) {
+    constexpr std::size_t longest = 2;  // "or not"
+    const std::string_view tag = last_clause(question);
+    if (tag.size() == question.size() || words(tag).size() > longest) return question;
+    std::string left = in_matching_form(tag);
+    take_out(left, small_words_of(language).phrases);
+    take_out(left, small_words_of(language).words);
+    return left == " ?" ? question.substr(0, question.size() - tag.size()) : question;
 }
 
 }
@@ -111,9 +142,10 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
     // Who speaks English to a Hindi coach is written down in English.
     constexpr char devanagari_lead = '\xE0';
     if (language == "hi" && question.find(devanagari_lead) == question.npos) language = "en-us";
-    const std::string padded = in_matching_form(question);
-    // "The guy behind hit me, any damage?"
-    const std::string asked_last = in_matching_form(last_clause(question));
+    const std::string_view untagged = without_tag(question, language);
+    const std::string padded = in_matching_form(untagged);
+    // "The guy behind hit me, any damage?", "I cut the chicane. Do I have a penalty?"
+    const std::string asked_last = in_matching_form(last_clause(untagged));
     const auto first_stem_of = [&](const TopicStems& row) {
         std::size_t first = padded.npos;
         if (row.language == language)
@@ -141,8 +173,11 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
         }
         if (is_a_state(row.topic)) {
             const bool is_told_before = at + asked_last.size() < padded.size();
+            const auto is_told = [&](const std::string& stem) { return padded.find(stem) != padded.npos; };
+            const bool is_his =
+                std::ranges::any_of(row.told, is_told) && !tells_what_may_be(padded, language);
             const bool is_asked =
-                asks_only_for(row, padded) || (is_told_before && asks_only_for(row, asked_last));
+                asks_only_for(row, padded) || ((is_told_before || is_his) && asks_only_for(row, asked_last));
             return !found && is_asked ? std::optional(row.topic) : std::nullopt;
         }
         const bool names_setup_beside_it = found == setup && row.topic == pace && at < found_at;
