@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <map>
 
 namespace ai_coach {
 namespace {
@@ -78,6 +79,21 @@ std::string without_part(const std::string& name, const Texts& texts) {
     return name;
 }
 
+// What people call the corner of this name or number: "Ascari" for "Variante Ascari", "the first corner"
+std::vector<std::string> aliases_of(const std::string& corner) {
+    using Aliases = std::map<std::string, std::vector<std::string>>;
+    static const Aliases loaded = [] {
+        const auto read = asset("questions/corner_aliases.json").and_then(from_json<Aliases>);
+        if (!read) log_error("Failed to read the other names of corners: {}", read.error().text);
+        Aliases all = read.value_or(Aliases{});
+        for (auto& [name, others] : all)
+            std::ranges::transform(others, others.begin(), normalize_for_matching);
+        return all;
+    }();
+    const auto found = loaded.find(corner);
+    return found == loaded.end() ? std::vector<std::string>{} : found->second;
+}
+
 // "Cosa sbaglio alla Source?", "Je suis lent aux Combes": the article has melted into the word before it.
 void add_with_melted_article(std::vector<std::string>& names) {
     constexpr std::pair<std::string_view, std::string_view> melted[] = {
@@ -104,7 +120,9 @@ std::vector<std::string> names_of(const coaching::Segment& corner, const Texts& 
         std::ranges::move(spoken_with_number(name, *which), std::back_inserter(names));
         names.push_back(name);
     }
-    names.push_back(without_part(name, texts));
+    const std::string whole = without_part(name, texts);
+    names.push_back(whole);
+    std::ranges::move(aliases_of(whole), std::back_inserter(names));
     add_with_melted_article(names);
     return names;
 }
@@ -139,14 +157,22 @@ VoiceCommand with_number_of_corner(const VoiceCommand& question, std::span<const
     const std::string asked = " " + normalize_for_matching(question.words) + " ";
     std::string said;  // the longest: "les combes right" is not the left one
     std::uint8_t number = 0;
-    for (const coaching::Segment& corner : corners) {
-        if (!corner.corner_number) continue;
-        for (const std::string& name : names_of(corner, texts)) {
-            if (name.size() <= said.size() || asked.find(" " + name + " ") == asked.npos) continue;
-            said = name;
-            number = *corner.corner_number;
+    const auto look_for = [&](const auto& names_of_one) {
+        for (const coaching::Segment& corner : corners) {
+            if (!corner.corner_number) continue;
+            for (const std::string& name : names_of_one(corner)) {
+                if (name.size() <= said.size() || asked.find(" " + name + " ") == asked.npos) continue;
+                said = name;
+                number = *corner.corner_number;
+            }
         }
-    }
+    };
+    look_for([&](const coaching::Segment& corner) { return names_of(corner, texts); });
+    // "The first corner", but not "the first corner of Les Combes"
+    if (said.empty())
+        look_for([](const coaching::Segment& corner) {
+            return aliases_of(std::to_string(*corner.corner_number));
+        });
     if (said.empty()) return question;
     const VoiceCommand by_number = with_number_for(said, number, asked);
     return by_number.kind == VoiceCommand::Kind::corner ? by_number : question;

@@ -254,6 +254,33 @@ TEST(SpokenAnswers, a_corner_may_be_called_by_its_name) {
         EXPECT_EQ(with_number_of_corner(match_voice_command(said), corners, Texts(1)).corner, number) << said;
 }
 
+TEST(SpokenAnswers, a_corner_has_the_name_that_people_use) {
+    const std::vector<coaching::Segment> corners{
+        {.name = "Variante del Rettifilo (rechts)", .corner_number = 1},
+        {.name = "Variante del Rettifilo (links)", .corner_number = 2},
+        {.name = "Variante della Roggia (links)", .corner_number = 4},
+        {.name = "Lesmo 1", .corner_number = 6},
+        {.name = "Variante Ascari (links)", .corner_number = 8},
+        {.name = "Tarzanbocht", .corner_number = 12},
+        {.name = "Final Corner", .corner_number = 13}};
+    const std::pair<const char*, std::uint64_t> cases[] = {
+        {"was mache ich bei ascari falsch?", 8},
+        {"cosa sbaglio all'ascari?", 8},
+        {"wo verliere ich in der roggia zeit?", 4},
+        {"perché sono lento alla prima variante?", 1},
+        {"was mache ich in der ersten kurve falsch?", 1},
+        {"pourquoi je suis lent au 1er virage ?", 1},
+        {"wie war die tarzan?", 12},
+        {"perché sono lento alla seconda curva?", 2},
+        {"perché sono lento alla seconda curva di lesmo?", 6},
+        {"gab es einen unfall in der ersten kurve?", 0},
+        {"how is the final?", 0}};
+    Texts german(1);
+    german.set_language("de");
+    for (const auto& [said, number] : cases)
+        EXPECT_EQ(with_number_of_corner(match_voice_command(said), corners, german).corner, number) << said;
+}
+
 TEST(SpokenAnswers, a_name_where_corners_have_only_numbers_is_not_taken_for_another_corner) {
     const std::vector<coaching::Segment> numbered{{.name = "Turn 1", .corner_number = 1}, {.name = "Finish"}},
         named{{.name = "Turn 1", .corner_number = 1}, {.name = "Pouhon", .corner_number = 10}};
