@@ -60,8 +60,9 @@ bool takes_place_or_calls_forward(const std::filesystem::path& folder, Arguments
          std::this_thread::sleep_for(100ms))
         if (claim()) return true;  // it was about to end
     shell::show_error_box(fmt::format("{} does not respond", product_name),
-                          "The program is already running, but it does not respond. Close its message if "
-                          "one is open, or end it in the task manager, then start it again.");
+                          "The program is already running, but it does not respond. If you have only just "
+                          "started it, give it another minute. Otherwise close its message if one is open, "
+                          "or end it in the task manager, then start it again.");
     return false;
 }
 
