@@ -94,6 +94,8 @@ struct Table {
     Phrases between_aid_and_step, negations_behind;
     Phrases verbs_behind;               // "More tc helped", "Mehr tc will ich nicht"
     Phrases taking_back;                // "More tc. No, leave it." But "More tc, no grip!" stays one
+    Phrases corrections;                // "More tc, I mean abs"
+    Phrases back_references;            // "More tc. Does that help?"
     Phrases requests, beside_requests;  // "could you", "give me a bit"
     Phrases thanks, acknowledgements;
     std::vector<Aid> aids;
@@ -109,9 +111,10 @@ constexpr auto description(Of<Table>) {
                   field<&T::numbers>(), field<&T::second>(), field<&T::negations>(),
                   field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(),
                   field<&T::wishes>(), field<&T::between_aid_and_step>(), field<&T::negations_behind>(),
-                  field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::requests>(),
-                  field<&T::beside_requests>(), field<&T::thanks>(), field<&T::acknowledgements>(),
-                  field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::corrections>(),
+                  field<&T::back_references>(), field<&T::requests>(), field<&T::beside_requests>(),
+                  field<&T::thanks>(), field<&T::acknowledgements>(), field<&T::aids>(), field<&T::steps>(),
+                  field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways, of borrowed words also the vowels: "लैप" and "लेप".
@@ -132,8 +135,9 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
                                &found.others_stems, &found.rivals_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
-        for (Phrases* phrases : {&found.numbering, &found.second, &found.beside_corners, &found.beside_losses,
-                                 &found.requests, &found.beside_requests, &found.acknowledgements})
+        for (Phrases* phrases :
+             {&found.numbering, &found.second, &found.beside_corners, &found.beside_losses, &found.requests,
+              &found.beside_requests, &found.acknowledgements, &found.corrections, &found.back_references})
             std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
         for (Phrases* phrases : {&found.corner_words, &found.between_aid_and_step, &found.taking_back})
             std::ranges::transform(*phrases, phrases->begin(), in_one_spelling);
@@ -232,6 +236,14 @@ bool has_verb_behind(std::string_view rest) {
     });
 }
 
+// With a comma for each mark
+std::string in_clauses(std::string_view text) {
+    std::string clauses = replace_all(text, "।", ",");
+    std::ranges::replace_if(
+        clauses, [](char c) { return c == '.' || c == '!'; }, ',');
+    return clauses;
+}
+
 // Whether the words from `at` to `end`, "more tc", are meant as one.
 bool is_order(std::string_view text, std::size_t at, std::size_t end) {
     const std::string_view before = text.substr(0, at), rest = text.substr(end);
@@ -246,9 +258,7 @@ bool is_order(std::string_view text, std::size_t at, std::size_t end) {
 }
 
 bool is_taken_back(std::string_view behind) {
-    std::string padded = fmt::format(" {},", behind);
-    for (char& mark : padded)
-        if (mark == '.' || mark == '!') mark = ',';
+    const std::string padded = fmt::format(" {},", in_clauses(behind));
     return std::ranges::any_of(table().taking_back,
                                [&](const std::string& phrase) { return contains(padded, " " + phrase); });
 }
@@ -276,6 +286,30 @@ const std::vector<Order>& orders() {
     return all;
 }
 
+// In the form for matching, with blanks around it
+std::string without_phrases(std::string_view text, std::initializer_list<const Phrases*> lists) {
+    std::string left = " " + normalize_for_matching(text) + " ";
+    for (const Phrases* phrases : lists)
+        for (const std::string& phrase : *phrases)
+            while (contains(left, " " + phrase + " ")) left = replace_all(left, " " + phrase + " ", " ");
+    return left;
+}
+
+// "More tc, uh, less", "More tc, I mean abs": what he wants is not clear. But in "More tc, less understeer"
+// and "More tc, not abs" it is.
+bool is_corrected(AidStep step, std::string_view behind) {
+    const std::string aid = step.tc ? "tc" : "abs", clauses = in_clauses(behind);
+    return std::ranges::any_of(split(clauses, ','), [&](std::string_view clause) {
+        const std::string left = without_phrases(clause, {&table().corrections, &table().beside_requests});
+        const std::string wanted(trim(left));
+        return std::ranges::any_of(orders(), [&](const Order& other) {
+            if (other.step.tc != step.tc) return other.bare == "more " + wanted;
+            return other.step.up != step.up
+                   && (other.bare == wanted + " " + aid || other.bare == aid + " " + wanted);
+        });
+    });
+}
+
 std::optional<AidStep> aid_step(Words said) {
     std::erase_if(said, [](auto word) {
         return is_one_of(in_one_spelling(std::string(word)), table().between_aid_and_step);
@@ -294,16 +328,8 @@ std::optional<AidStep> aid_step(Words said) {
             last_end = at + words.size();
         }
     }
-    return is_taken_back(std::string_view(text).substr(last_end)) ? std::nullopt : last;
-}
-
-// In the form for matching, with blanks around it
-std::string without_phrases(std::string_view text, std::initializer_list<const Phrases*> lists) {
-    std::string left = " " + normalize_for_matching(text) + " ";
-    for (const Phrases* phrases : lists)
-        for (const std::string& phrase : *phrases)
-            while (contains(left, " " + phrase + " ")) left = replace_all(left, " " + phrase + " ", " ");
-    return left;
+    const std::string_view behind = std::string_view(text).substr(last_end);
+    return !last || is_taken_back(behind) || is_corrected(*last, behind) ? std::nullopt : last;
 }
 
 // "Could you give me a bit more tc, please?", "Tc one step down". In "Could you tell me what more tc does?"
@@ -489,9 +515,30 @@ bool asks_for_wear(std::string_view text) {
     return has_any(table().wear_stems, " " + normalize_for_matching(text) + " ");
 }
 
+// "More tc. How's my fuel?" But "More tc. Does that save fuel?" is no order.
+static std::optional<VoiceCommand> question_behind_order(std::string_view text) {
+    using enum Topic;
+    const std::size_t end = end_of_remark(text);
+    if (end == 0) return std::nullopt;
+    const auto order = requested_step(words(text.substr(0, end)));
+    const std::string_view asked = text.substr(end);
+    const std::string padded = " " + normalize_for_matching(asked) + " ";
+    const bool asks_for_its_effect = std::ranges::any_of(
+        table().back_references, [&](const std::string& word) { return contains(padded, " " + word + " "); });
+    if (!order || asks_for_its_effect) return std::nullopt;
+    VoiceCommand question = match_voice_command(asked);
+    const bool is_understood =
+        question.kind != Kind::free_form
+        || asks_for_one_of({leader, place, penalty, damage, rain, weather, temperatures, stop, to_go}, asked);
+    if (question.kind == Kind::electronics || !is_understood) return std::nullopt;
+    question.and_step = order;
+    return question;
+}
+
 VoiceCommand match_voice_command(std::string_view text) {
     const Words said = words(text);
     const std::string padded = " " + normalize_for_matching(text) + " ";
+    if (auto question = question_behind_order(text)) return *question;
     if (const auto step = requested_step(said)) return {.kind = Kind::electronics, .step = *step};
     // "Should I raise tc?" changes nothing.
     if (const auto step = aid_step(said); step && !is_question(text, said))

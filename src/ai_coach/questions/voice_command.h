@@ -24,7 +24,8 @@ struct VoiceCommand {
     std::uint64_t corner = 0;
     std::string words;
     AidStep step;
-    bool and_tires = false;  // "Fuel and tires?"
+    bool and_tires = false;           // "Fuel and tires?"
+    std::optional<AidStep> and_step;  // "More TC. How's my fuel?"
 
     // "Why am I slow?" Its words may go on "at La Source".
     [[nodiscard]] bool is_on_his_driving() const {

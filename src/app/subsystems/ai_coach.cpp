@@ -116,9 +116,11 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
 }
 
 void AiCoach::carry_out(const ai_coach::VoiceCommand& command) const {
-    if (command.kind == ai_coach::VoiceCommand::Kind::electronics)
-        if (const auto now = electronics.moment())
+    if (const auto now = electronics.moment()) {
+        if (command.kind == ai_coach::VoiceCommand::Kind::electronics)
             return electronics.apply_voice_electronics(command.step, *now);
+        if (command.and_step) electronics.apply_voice_electronics(*command.and_step, *now);
+    }
     answers.process_voice_command(command);
 }
 

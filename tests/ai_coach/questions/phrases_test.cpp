@@ -182,6 +182,54 @@ TEST(Phrases, of_aids_in_a_remark_are_no_orders) {
         EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), "More TC.") << said;
 }
 
+// What is not clear changes nothing.
+TEST(Phrases, of_an_order_that_he_corrects_are_none) {
+    for (const char* said : {"More TC, uh, ABS I mean.",
+                             "More TC, sorry, less.",
+                             "TC up, no, down.",
+                             "More TC won't help.",
+                             "Mehr TC, äh, ABS meine ich.",
+                             "Mehr TC äh weniger",
+                             "Mehr TC, nee, doch lieber weniger.",
+                             "Plus de TC, non pardon, moins.",
+                             "Plus de TC, enfin, d'ABS.",
+                             "Plus de TC n'est pas ce qu'il me faut.",
+                             "Più TC, no scusa, meno.",
+                             "Più TC, anzi, ABS.",
+                             "Più TC non è quello che mi serve.",
+                             "Más TC, perdón, menos.",
+                             "Más TC, digo, ABS.",
+                             "Más TC no es lo que necesito.",
+                             "Mais TC, desculpa, menos.",
+                             "Mais TC, quer dizer, ABS.",
+                             "Mais TC não é o que eu preciso.",
+                             "टीसी बढ़ाओ, मतलब एबीएस।",
+                             "टीसी बढ़ाओ, सॉरी, कम करो।"})
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
+    const std::pair<const char*, const char*> cases[] = {
+        {"More TC, I mean less TC.", "Less TC."},    {"Mehr TC, äh, mehr ABS.", "More ABS."},
+        {"More TC, less understeer.", "More TC."},   {"More TC, not ABS.", "More TC."},
+        {"Plus de TC, l'ABS est bon.", "More TC."},  {"Less TC, no more.", "Less TC."},
+        {"Menos TC, no más, por favor.", "Less TC."}};
+    for (const auto& [said, meant] : cases)
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).question_text(), meant) << said;
+}
+
+TEST(Phrases, of_an_order_may_have_a_question_behind_them) {
+    for (const char* said : {"More TC. How's my fuel?", "Mehr TC, bitte. Wie viel Sprit hab ich?",
+                             "Plus de TC. Il me reste combien d'essence ?", "Più TC. Quanta benzina ho?",
+                             "Más TC. ¿Cuánta gasolina me queda?", "Mais TC. Quanto combustível eu tenho?",
+                             "टीसी बढ़ाओ। कितना फ्यूल बचा है?"}) {
+        const VoiceCommand question = match_voice_command(clean_transcript(said));
+        EXPECT_EQ(question.kind, VoiceCommand::Kind::fuel) << said;
+        EXPECT_EQ(question.and_step, (AidStep{.tc = true, .up = true})) << said;
+    }
+    for (const char* said :
+         {"More TC. Does that save my tires?", "Mehr TC. Schont das die Reifen?",
+          "I have more TC now. How are my tires?", "More TC. No, leave it. How's my fuel?"})
+        EXPECT_FALSE(match_voice_command(clean_transcript(said)).and_step) << said;
+}
+
 // He confirms an order with "ABS eins runter", so the next one is given in these words.
 TEST(Phrases, of_orders_are_those_that_confirm_them) {
     const std::pair<const char*, const char*> cases[] = {
