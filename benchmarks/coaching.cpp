@@ -282,8 +282,8 @@ double seconds_in_corner(const Pass& pass, const Line& line) {
     return time_at(*end_m) - time_at(*start_m);
 }
 
-// Where the best pass got on the throttle that the program held this one against
-std::optional<double> reference_throttle(const std::string& log, const Line& line, int lap) {
+// How much sooner the best pass was on the throttle that the program held this one against
+std::optional<double> sooner_on_throttle(const std::string& log, const Line& line, int lap) {
     constexpr std::string_view event = " throttle_pickup=", reference = "(reference ";
     for (const std::string_view told : split(log, '\n')) {
         const std::size_t from = told.find(event);
@@ -291,7 +291,8 @@ std::optional<double> reference_throttle(const std::string& log, const Line& lin
             || told.find(fmt::format("[CAUSE] lap={} ", lap)) == std::string_view::npos
             || told.find(fmt::format(" segment={} delta=", line.corner)) == std::string_view::npos)
             continue;
-        return std::stod(std::string(told.substr(told.find(reference, from) + reference.size())));
+        const auto figure = [&](std::size_t at) { return std::stod(std::string(told.substr(at))); };
+        return figure(from + event.size()) - figure(told.find(reference, from) + reference.size());
     }
     return std::nullopt;
 }
@@ -326,21 +327,21 @@ struct Findings {
         const auto seconds = [&](const Pass& pass) { return seconds_in_corner(pass, line); };
         Pass fastest = earlier.empty() ? Pass() : std::ranges::min(earlier, {}, seconds);
         const bool is_from_last_time = line.evidence.find("source=last session") != std::string::npos;
-        // The program cannot tell some passes from the fastest. It says where the one that it took braked and
-        // got on the throttle.
+        // The program cannot tell some passes from the fastest. It says where the one that it took braked,
+        // and how much sooner it was on the throttle.
         if (!earlier.empty()) {
             constexpr double alike_s = 0.02;
             const double slowest_s = seconds(fastest) + alike_s;
             const auto brake_m = value_of("reference_brake_m", line),
-                       throttle_m = is_from_last_time ? std::nullopt
-                                                      : reference_throttle(log, line, earlier.back().lap);
-            const auto off_m = [](double driven_m, std::optional<double> told_m) {
-                return told_m ? std::fabs(driven_m - *told_m - metres_behind_line()) : 0;
+                       sooner_m = is_from_last_time ? std::nullopt
+                                                    : sooner_on_throttle(log, line, earlier.back().lap);
+            const double last_throttle_m = earlier.back().throttle_m;
+            const auto off_m = [&](const Pass& pass) {
+                return (brake_m ? std::fabs(pass.brake_m - *brake_m - metres_behind_line()) : 0)
+                       + (sooner_m ? std::fabs(last_throttle_m - *sooner_m - pass.throttle_m) : 0);
             };
             fastest = std::ranges::min(earlier, {}, [&](const Pass& pass) {
-                return std::tuple(seconds(pass) > slowest_s,
-                                  off_m(pass.brake_m, brake_m) + off_m(pass.throttle_m, throttle_m),
-                                  seconds(pass));
+                return std::tuple(seconds(pass) > slowest_s, off_m(pass), seconds(pass));
             });
         }
         const auto behind =

@@ -92,14 +92,36 @@ std::optional<Event> onset_behind_dab(Points own, const Segment& segment, const 
     return first_rise(own, &TelemetryPoint::brake, braking, *back_on_throttle_m, segment.apex_m);
 }
 
+// Through the middle of a corner many keep some throttle to balance the car, now more, now less, and nobody
+// opens it at once. He is on the power from where full throttle would have given him as much as he took.
+std::optional<Event> begin_of_power(Points own, const std::optional<Event>& pickup) {
+    constexpr float balancing = 0.3F, full = 0.9F;
+    const auto power = [](const TelemetryPoint& point) {
+        return point.throttle > balancing ? std::min((point.throttle - balancing) / (full - balancing), 1.F)
+                                          : 0;
+    };
+    if (!pickup) return std::nullopt;
+    auto point = std::prev(std::ranges::upper_bound(own, pickup->time_s, {}, &TelemetryPoint::time_s));
+    double taken_m = 0, taken_s = 0;
+    for (auto next = std::next(point); next != own.end() && point->throttle < full; point = next++) {
+        const bool brakes_again = point->brake <= braking && next->brake > braking;
+        if (brakes_again) break;
+        if (!follows_closely(*point, *next)) return std::nullopt;
+        const double taken = std::midpoint(power(*point), power(*next));
+        taken_m += taken * (next->distance_m - point->distance_m);
+        taken_s += taken * (next->time_s - point->time_s);
+    }
+    return Event{point->distance_m - taken_m, pickup->value, point->time_s - taken_s};
+}
+
 void find_events(Points own, const Segment& segment, SegmentObservation& seen) {
     const auto from_peak_or = [&](double otherwise) {
         return seen.max_brake ? seen.max_brake->distance_m : otherwise;
     };
     seen.brake_onset = first_rise(own, &TelemetryPoint::brake, braking, segment.start_m, segment.apex_m);
     seen.onset_behind_dab = onset_behind_dab(own, segment, seen);
-    seen.throttle_pickup = first_rise(own, &TelemetryPoint::throttle, accelerating,
-                                      from_peak_or(segment.entry_m), segment.end_m);
+    seen.throttle_pickup = begin_of_power(own, first_rise(own, &TelemetryPoint::throttle, accelerating,
+                                                          from_peak_or(segment.entry_m), segment.end_m));
     seen.turn_in =
         first_rise(own, &TelemetryPoint::lateral_g, turning_g, from_peak_or(segment.start_m), segment.apex_m);
     if (!seen.max_brake) return;

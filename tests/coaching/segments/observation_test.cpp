@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
 
 namespace coaching {
@@ -61,6 +63,26 @@ TEST(Observation, a_blip_for_a_gear_down_is_no_pickup) {
     EXPECT_EQ(pass_with(155, 175).throttle_pickup.value().distance_m, 219.5) << "with the heel";
     EXPECT_EQ(pass_with(190, 195).throttle_pickup.value().distance_m, 219.5) << "off the brake";
     EXPECT_EQ(pass_with(170, 200).throttle_pickup.value().distance_m, 169.5) << "he only overlaps the pedals";
+}
+
+// Some keep more throttle through the corner than others, no foot is still, and no two passes are alike.
+TEST(Observation, throttle_that_balances_the_car_is_no_pickup) {
+    const auto pickup_m = [](float balance, float tremble, double opens_at_m) {
+        return seen([=](TelemetryPoint& point) {
+                   const double metres = point.distance_m;
+                   const float foot = balance + tremble * static_cast<float>(std::sin(metres / 4));
+                   const auto push = static_cast<float>((metres - opens_at_m) / 30);
+                   point.brake = metres >= 110 && metres < 160 ? 0.9F : 0;
+                   point.throttle = metres < 110 ? 1 : metres < 165 ? 0 : std::clamp(push, foot, 1.F);
+               })
+            .throttle_pickup.value()
+            .distance_m;
+    };
+    const double usual_m = pickup_m(0, 0, 220);
+    for (const auto& [balance, tremble] : {std::pair(0.1F, 0.F), {0.25F, 0.F}, {0.35F, 0.F}, {0.22F, 0.1F}}) {
+        EXPECT_NEAR(pickup_m(balance, tremble, 220), usual_m, 8) << balance;
+        EXPECT_NEAR(pickup_m(balance, tremble, 240), usual_m + 20, 8) << balance;
+    }
 }
 
 TEST(Observation, a_late_frame_moves_no_braking_point) {
