@@ -74,6 +74,10 @@ Result<std::vector<CategoryTrend>> trends_over(Database& db, const Sessions& ses
             GROUP BY category, reason)sql",
                                                                              sessions[i].session_id)));
         for (const auto& [category, reason, tips, played] : groups) {
+            // Its corner is gone since they were learned anew: that nothing is said there is no progress.
+            const bool is_of_no_corner =
+                category.starts_with("loop_action:") && std::ranges::count(category, ':') == 1;
+            if (is_of_no_corner && !join_turns) continue;
             const std::pair topic(topic_of(category, join_turns), loop_cause(category, reason));
             Sessions& counts = topics.try_emplace(topic, sessions).first->second;
             counts[i].total_tips += tips;

@@ -1,6 +1,10 @@
 #include "database/corners/relearn_corners.h"
 
+#include "base/numbers.h"
+#include "base/text.h"
 #include "database/corners/corner_performance.h"
+#include "database/driving/lap_rules.h"
+#include "names/corner_words.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,6 +29,27 @@ std::optional<std::uint8_t> only_corner_near(std::span<const names::CornerDefini
     const auto apex = static_cast<float>(found.distance_apex);
     if (std::ranges::count_if(old_corners, near(apex)) > 1) return std::nullopt;
     return found.corner_number;
+}
+
+// What an old corner is in the new list. In a chicane others are near, too: there it is the one that is far
+// nearer than any other.
+std::optional<std::uint8_t> same_corner(std::span<const names::CornerDefinition> new_corners,
+                                        std::span<const names::CornerDefinition> old_corners, float apex) {
+    const auto apart = [](const names::CornerDefinition& corner, float place) {
+        return std::abs(static_cast<float>(corner.distance_apex) - place);
+    };
+    const auto found =
+        std::ranges::min_element(new_corners, {}, [&](const auto& corner) { return apart(corner, apex); });
+    if (found == new_corners.end() || !is_near(*found, apex)) return std::nullopt;
+    const float reach = 2 * apart(*found, apex);
+    const auto candidates = [&](std::span<const names::CornerDefinition> corners, float place) {
+        return std::ranges::count_if(corners, [&](const names::CornerDefinition& corner) {
+            return is_near(corner, place) && apart(corner, place) <= reach;
+        });
+    };
+    const bool is_certain = candidates(new_corners, apex) == 1
+                            && candidates(old_corners, static_cast<float>(found->distance_apex)) == 1;
+    return is_certain ? std::optional(found->corner_number) : std::nullopt;
 }
 
 bool same_apexes(std::span<const names::CornerDefinition> a, std::span<const names::CornerDefinition> b) {
@@ -110,6 +135,66 @@ Result<Carried> carry_mistakes(Database& db, const LearnedList& list, const Corn
                  TRY(db.prepare("UPDATE mistakes SET corner_removed_at = ?2 WHERE id = ?1")));
 }
 
+// But not "Turn 1" in "Turn 12"
+std::string with_other_corner(std::string text, std::string_view corner, std::string_view other) {
+    for (std::size_t at = text.find(corner); at != text.npos; at = text.find(corner, at)) {
+        const std::size_t end = at + corner.size();
+        const bool is_longer = end < text.size() && text[end] >= '0' && text[end] <= '9';
+        if (!is_longer) text.replace(at, corner.size(), other);
+        at += is_longer ? corner.size() : other.size();
+    }
+    return text;
+}
+
+struct SaidOfCorner {
+    std::int64_t tip_id = 0;
+    std::string label, category, text;
+};
+Result<std::vector<SaidOfCorner>> said_here(Database& db, const LearnedList& list) {
+    const std::string track = list.track.folded(), layout = list.layout.value_or("");
+    std::vector<SaidOfCorner> here;
+    for (const auto& [session, its_track] : TRY((db.rows<std::int64_t, std::string>(
+             {"SELECT s.session_id, s.track_name FROM sessions s WHERE (s.game IS NULL OR s.game = ?2)",
+              "AND IFNULL(", layout_of_session, ", '') = ?1"},
+             layout, list.game)))) {
+        if (TrackName{its_track}.folded() != track) continue;
+        for (auto& [id, label, category, text] :
+             TRY((db.rows<std::int64_t, std::string, std::string, std::string>(
+                 {"SELECT tip_id, corner_label, IFNULL(category, ''), text FROM coaching_tips",
+                  "WHERE session_id = ?4 AND corner_label <> '' AND", since_first_learned, "created_at)"},
+                 track, layout, list.game, session))))
+            here.push_back({id, std::move(label), std::move(category), std::move(text)});
+    }
+    return here;
+}
+
+// What was said of "Turn 12" stands beside the corner that has its number, and is repeated with that. Of one
+// that is gone it stays as it was said, beside none.
+Result<> carry_tips(Database& db, const LearnedList& list, const CornerRenumbering& numbers) {
+    constexpr std::string_view turn = "Turn ";
+    auto rename = TRY(
+        db.prepare("UPDATE coaching_tips SET corner_label = ?2, category = ?3, text = ?4 WHERE tip_id = ?1"));
+    auto set_apart =
+        TRY(db.prepare("UPDATE coaching_tips SET corner_label = NULL, category = ?2 WHERE tip_id = ?1"));
+    for (const auto& [id, label, category, text] : TRY(said_here(db, list))) {
+        const std::string corner = names::corner_in_english(label);
+        if (!corner.starts_with(turn)) continue;
+        const std::string_view digits = std::string_view(corner).substr(turn.size());
+        const auto carried = numbers.numbers.find(number_from<std::uint8_t>(digits).value_or(0));
+        if (carried == numbers.numbers.end() || carried->first == carried->second) continue;
+        const std::string of_corner = ":" + label;
+        if (!carried->second) {
+            TRY(set_apart.run(id, replace_all(category, of_corner, "")));
+            continue;
+        }
+        const std::string now =
+            fmt::format("{}{}", label.substr(0, label.size() - digits.size()), *carried->second);
+        TRY(rename.run(id, now, replace_all(category, of_corner, ":" + now),
+                       with_other_corner(text, label, now)));
+    }
+    return {};
+}
+
 // What belonged to a corner that was gone.
 struct Gone {
     std::vector<Recorded> passes, mistakes;
@@ -165,7 +250,7 @@ CornerRenumbering build_corner_renumbering(std::span<const names::CornerDefiniti
                                   .new_corners = {new_corners.begin(), new_corners.end()}};
     for (const names::CornerDefinition& corner : old_corners)
         renumbering.numbers[corner.corner_number] =
-            only_corner_near(new_corners, old_corners, static_cast<float>(corner.distance_apex));
+            same_corner(new_corners, old_corners, static_cast<float>(corner.distance_apex));
     return renumbering;
 }
 
@@ -191,6 +276,7 @@ Result<> carry_corner_history(Database& db, const LearnedList& list, const Relea
         const auto numbers = build_corner_renumbering(corners.numbered_by, corners.learned);
         const Carried passes = TRY(carry_performance(db, list, numbers));
         const Carried mistakes = TRY(carry_mistakes(db, list, numbers));
+        TRY(carry_tips(db, list, numbers));
         const std::int64_t returned = TRY(give_back(db, before, corners.learned));
         log.info(
             "[CORNERS] '{}': {} history rows renumbered onto the new list ({} to {} corners), {} kept but "

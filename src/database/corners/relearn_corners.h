@@ -3,8 +3,8 @@
 
 namespace database {
 
-// Which number an old corner has in a new list: that of the only new corner whose apex lies within 100 m, if
-// no other old corner lies as near to it.
+// Which number an old corner has in a new list: that of the new corner whose apex lies within 100 m, if no
+// other one of either list is less than twice as far away.
 struct CornerRenumbering {
     std::map<std::uint8_t, std::optional<std::uint8_t>> numbers;  // none: the corner is gone
     std::vector<names::CornerDefinition> old_corners, new_corners;
@@ -23,9 +23,9 @@ struct Relearned {
     std::span<const names::CornerDefinition> own;  // the list that is replaced; empty for the first one
     std::span<const names::CornerDefinition> learned;
 };
-// Moves corner performance, mistakes and focus outcomes to the numbers of the new list. What belongs to a
-// corner that is gone stays, and is marked so, until a list has it again. Part of save_learned_corners and
-// its transaction.
+// Moves corner performance, mistakes, focus outcomes and what was said to the numbers of the new list. What
+// belongs to a corner that is gone stays, and is marked so, until a list has it again. Part of
+// save_learned_corners and its transaction.
 Result<> carry_corner_history(Database& db, const LearnedList& list, const Relearned& corners);
 // Passes and mistakes of corners that were gone, and are in the list that is stored now. The number of rows.
 Result<std::int64_t> give_back_corner_history(Database& db, const LearnedList& list);

@@ -146,11 +146,8 @@ void SegmentFeed::State::follow_layout(const Tick& tick) {
     tick.coaching_state.segments.set(timer.segments());
     if (!is_another) return loop.rename_corners(timer.segments());
 
-    // Its own rule would give up on two corners that lie close together, even where the list is the same.
     const auto numbers = database::build_corner_renumbering(before->corners, tick.corners->corners).numbers;
-    loop.adopt_segments(timer.segments(), [&](std::uint8_t number) {
-        return before == tick.corners ? number : numbers.at(number);
-    });
+    loop.adopt_segments(timer.segments(), [&](std::uint8_t number) { return numbers.at(number); });
     reference = {};
 }
 

@@ -1,6 +1,7 @@
 #include "database/corners/corner_lists.h"
 
 #include "database/coaching/goals.h"
+#include "database/coaching/tip_trends.h"
 #include "database/corners/relearn_corners.h"
 #include "database/driving/personal_bests.h"
 #include "database/driving/sessions_and_laps.h"
@@ -225,6 +226,39 @@ TEST(CornerRenumbering, follows_a_corner_only_where_it_is_certain) {
     };
     for (const Case& c : cases)
         EXPECT_EQ(match_corner_by_distance(numbers, c.number, c.distance), c.becomes) << c.number;
+}
+
+TEST(CornerRenumbering, knows_the_corners_of_a_chicane_again) {
+    const auto numbers = build_corner_renumbering(with_apexes({1918, 2019, 3489, 3534, 3570}),
+                                                  with_apexes({1936, 2023, 3429, 3492, 3534, 3570}));
+    EXPECT_THAT(numbers.numbers, ElementsAre(Pair(1, 1), Pair(2, 2), Pair(3, 4), Pair(4, 5), Pair(5, 6)));
+}
+
+TEST_F(CornerLists, what_was_said_of_a_corner_follows_it) {
+    const std::int64_t session = add_session("spa", "acc");
+    add_lap(session);
+    ASSERT_TRUE(save_learned_corners(db, spa, with_apexes({100, 500, 900}), {}));
+    clock.advance(std::chrono::hours(1));
+    const auto say = [&](const std::string& corner) {
+        ASSERT_TRUE(
+            db.run("INSERT INTO coaching_tips (session_id, category, coaching_level, priority, text, "
+                   "corner_label, fingerprint, enqueue_time, created_at) "
+                   "VALUES (?1, 'loop_action:L1:' || ?2, 1, 1, ?2 || ': no coasting. 2 of 12', ?2, 0, 0, ?3)",
+                   session, corner, db.now()));
+    };
+    for (const char* corner : {"Turn 1", "Kurve 2", "Turn 3", "Rivazza 2"}) say(corner);
+    ASSERT_TRUE(save_learned_corners(db, spa, with_apexes({100, 300, 510}), {}));
+    EXPECT_THAT(
+        (db.rows<std::string, std::string, std::string>(
+               "SELECT category, text, IFNULL(corner_label, '-') FROM coaching_tips ORDER BY tip_id")
+             .value()),
+        ElementsAre(std::tuple("loop_action:L1:Turn 1", "Turn 1: no coasting. 2 of 12", "Turn 1"),
+                    std::tuple("loop_action:L1:Kurve 3", "Kurve 3: no coasting. 2 of 12", "Kurve 3"),
+                    std::tuple("loop_action:L1", "Turn 3: no coasting. 2 of 12", "-"),
+                    std::tuple("loop_action:L1:Rivazza 2", "Rivazza 2: no coasting. 2 of 12", "Rivazza 2")));
+    const auto trends =
+        get_coaching_tip_trends(db, {"spa"}, {"a"}, 9, "acc", [](std::string_view) { return 1; }).value();
+    EXPECT_EQ(trends.size(), 3U) << "a corner that is gone shows no progress";
 }
 
 TEST_F(CornerLists, history_follows_its_corner_onto_a_new_list) {

@@ -98,7 +98,8 @@ TEST_F(Corners, every_pass_is_judged_and_stored) {
     using Row = std::tuple<int, int>;
     EXPECT_EQ((all<int, int>("SELECT lap_id, corner_number FROM corner_performance WHERE entry_speed > 0 "
                              "AND time_in_corner > 0 AND exit_speed > 0 ORDER BY id LIMIT 6")),
-              (std::vector<Row>{{2, 1}, {2, 2}, {2, 3}, {3, 1}, {3, 2}, {3, 3}}));
+              (std::vector<Row>{{2, 1}, {2, 2}, {2, 6}, {3, 1}, {3, 2}, {3, 6}}))
+        << "the third one is the sixth of those that were learned since";
     const auto score = coaching_state.corner_score.get();
     ASSERT_TRUE(*score);
     EXPECT_EQ((*score)->corner_number, 3);
