@@ -1,4 +1,5 @@
 #include "ai_coach/answers/setup_facts.h"
+#include "ai_coach/questions/electronics_request.h"
 #include "database/setups/history.h"
 #include "driving/laps/lap_result.h"
 #include "platform/read_file.h"
@@ -764,6 +765,20 @@ protected:
 TEST_F(Asked, he_hears_of_one_step) {
     drive_next_session();
     EXPECT_EQ(times_heard("traction control to 5"), 1) << testing::PrintToString(heard);
+}
+
+TEST_F(SetupEngineer, what_he_asks_for_in_the_rain_is_not_for_the_dry) {
+    const ai_coach::ElectronicsRequests requests{store.write, queue, words};
+    frame.tc_level = 4;
+    for (const bool wet : {true, false, true}) {
+        frame.session.rain_intensity = wet ? 3 : 0;
+        frame.tyre_compound_name = wet ? "WET" : "DRY";
+        join();
+        leave_pits();
+        run(200s);
+        EXPECT_EQ(times_heard("traction control to 3"), live == 3 ? 1 : 0) << testing::PrintToString(heard);
+        if (live == 1) requests.apply_voice_electronics({.tc = true, .up = false}, {*live, 1, 0, wet});
+    }
 }
 
 TEST_F(Asked, and_of_none_when_he_has_turned_the_knob_himself) {

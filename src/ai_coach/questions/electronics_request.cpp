@@ -23,6 +23,7 @@ database::SetupIssueRecord issue_of(AidStep step, const Moment& moment, const st
             .affected_area = aid_name(step),
             .description = words,
             .recommendation = words,
+            .telemetry_evidence = fmt::format(R"({{"is_wet":{:d}}})", moment.is_wet),
             .confidence = 100,
             .lap_number = moment.lap,
             .source = "driver",

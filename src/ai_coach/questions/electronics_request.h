@@ -21,6 +21,7 @@ struct ElectronicsRequests {
         std::int64_t session = 0;
         std::optional<std::int32_t> lap;
         double now = 0;  // s, on the loop's clock
+        bool is_wet = false;
     };
 
     Guarded<database::Database>& store;

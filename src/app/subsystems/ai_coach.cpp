@@ -9,6 +9,7 @@
 #include "app/subsystems/voice.h"
 #include "coaching/coaching_warning.h"
 #include "coaching/queue/message_queue.h"
+#include "setups/conditions.h"
 #include "setups/exporter/exporter.h"
 #include "voice/announce.h"
 
@@ -41,7 +42,8 @@ std::optional<ai_coach::ElectronicsRequests::Moment> moment_of(const driving::Li
     const auto frame = game.last_frame.get()->frame;
     return {{.session = *session,
              .lap = frame ? std::optional(frame->lap_number) : std::nullopt,
-             .now = game.session_seconds}};
+             .now = game.session_seconds,
+             .is_wet = frame && setups::setup_conditions_wet(*frame)}};
 }
 
 }

@@ -138,8 +138,7 @@ Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& is
 
 Result<> file_driver_request(Database& db, SetupIssueRecord request) {
     // "More tc", and then "less tc": he takes a step back, and asks for none the other way.
-    const std::int64_t taken_back =
-        TRY(db.change(R"sql(
+    const std::int64_t taken_back = TRY(db.change(R"sql(
         UPDATE setup_issues SET evaluated_at = NULL,
             superseded_at = IIF(json_extract(action_json, '$.amount') > json_extract(?3, '$.amount'), NULL, ?4),
             action_json = json_set(action_json, '$.amount',
@@ -148,19 +147,23 @@ Result<> file_driver_request(Database& db, SetupIssueRecord request) {
             WHERE session_id = ?1 AND source = ?2
                 AND json_extract(action_json, '$.parameter') = json_extract(?3, '$.parameter')
                 AND json_extract(action_json, '$.direction') <> json_extract(?3, '$.direction')
+                AND telemetry_evidence IS ?5
                 AND applied_at IS NULL AND unachievable_at IS NULL AND superseded_at IS NULL))sql",
-                      request.session_id, request.source, request.action_json, db.now()));
+                                                  request.session_id, request.source, request.action_json,
+                                                  db.now(), request.telemetry_evidence));
     if (taken_back > 0) return {};
     constexpr int most_rows = 20;  // the insert ignores a row that breaks any other constraint, too
     for (int row = 0; row < most_rows; ++row) {
         if (TRY(insert_setup_issue(db, request)) != 0) return {};
-        const std::int64_t raised = TRY(db.change(R"sql(
+        const std::int64_t raised =
+            TRY(db.change(R"sql(
             UPDATE setup_issues SET evaluated_at = NULL, action_json = json_set(action_json, '$.amount',
                 json_extract(action_json, '$.amount') + json_extract(?5, '$.amount'))
             WHERE session_id = ?1 AND source = ?2 AND issue_type = ?3 AND pass_index = ?4
+                AND telemetry_evidence IS ?6
                 AND applied_at IS NULL AND unachievable_at IS NULL AND superseded_at IS NULL)sql",
-                                                  request.session_id, request.source, request.issue_type,
-                                                  pass_index(request), request.action_json));
+                          request.session_id, request.source, request.issue_type, pass_index(request),
+                          request.action_json, request.telemetry_evidence));
         if (raised > 0) return {};
         request.issue_type += "_again";  // the row of before is done with, and still holds its place
     }

@@ -48,7 +48,7 @@ constexpr auto description(Of<SetupIssueRecord>) {
 // The new id; 0 when the same was filed in the same five laps of the session.
 Result<std::int64_t> insert_setup_issue(Database& db, const SetupIssueRecord& issue);
 // One that the driver has asked for is never ignored: it adds its amount to the same request of these five
-// laps, while that is pending, and takes it off one for the opposite.
+// laps and of like evidence, while that is pending, and takes it off one for the opposite.
 Result<> file_driver_request(Database& db, SetupIssueRecord request);
 // An export has looked at them. The number of those for which it was the first.
 Result<std::int64_t> mark_issues_evaluated(Database& db, std::span<const std::int64_t> issue_ids);
