@@ -74,6 +74,16 @@ bool is_like_heat(std::optional<double> a, std::optional<double> b) {
     return !a || !b || std::fabs(*a - *b) <= like_degrees;
 }
 
+bool was_driven(const DrivenSetup* setup) { return !setup->laps.empty(); }
+
+// With any setup he is a tenth faster on one evening than on another. More laps don't show that, only more
+// evenings do. The variance that is left, in s².
+double form_in(const DrivenSetups& evenings) {
+    constexpr double deviation = 0.07;  // s
+    const auto driven = std::ranges::count_if(evenings, was_driven);
+    return std::pow(deviation, 2) / static_cast<double>(std::max<std::ptrdiff_t>(driven, 1));
+}
+
 // ---- by the pace of whole sessions
 
 std::optional<double> track_temp_of(const DrivenSetup& setup) {
@@ -178,8 +188,6 @@ LapsByBand laps_by_band(const DrivenSetups& setups) {
     return bands;
 }
 
-bool was_driven(const DrivenSetup* setup) { return !setup->laps.empty(); }
-
 std::vector<double> times_in_like_heat(const Laps& laps, const Laps& others) {
     std::vector<double> times;
     for (const database::LapFuelRow& lap : laps)
@@ -221,13 +229,19 @@ struct Ranking {
         for (const Group& group : groups) laps.push_back(laps_by_band(group.members));
         for (std::size_t a = 0; a < groups.size(); ++a)
             for (std::size_t b = a + 1; b < groups.size(); ++b)
-                if (const auto duel = at_matching_fuel(laps[a], laps[b]))
+                if (auto duel = at_matching_fuel(laps[a], laps[b])) {
+                    duel->form = form_in(groups[a].members) + form_in(groups[b].members);
                     duels.push_back({&groups[a], &groups[b], *duel});
+                }
         const auto driven_at = [](const Group& group) {
             const auto newest = std::ranges::find_if(group.members, was_driven);
             return newest == group.members.end() ? INT64_MIN : (*newest)->snapshot.created_at;
         };
-        if (!groups.empty()) last = &*std::ranges::max_element(groups, {}, driven_at);
+        std::vector<const Group*> by_age;
+        for (const Group& group : groups) by_age.push_back(&group);
+        std::ranges::sort(by_age, std::greater(), [&](const Group* group) { return driven_at(*group); });
+        if (!by_age.empty()) last = by_age[0];
+        if (by_age.size() > 1) before_last = by_age[1];
     }
 
     [[nodiscard]] std::vector<std::string_view> beaten_by(const Group& group) const {  // their sessions
@@ -243,12 +257,17 @@ struct Ranking {
                    || (pair.b == &winner && pair.a == &loser && pair.duel.b_wins(standard_errors));
         });
     }
-    // Among many old setups one is always faster than some other by chance, so it has to have beaten the last
-    // one, too.
+    // Among many old setups one is always faster by chance: the more there are, the further it has to lie
+    // ahead. The one that the last has replaced is no such pick.
+    [[nodiscard]] bool has_clearly_beaten_last(const Group& group) const {
+        const auto others = static_cast<double>(std::max<std::size_t>(groups.size(), 2) - 1);
+        return has_beaten(group, *last, &group == before_last ? 2 : std::sqrt(4 + 2 * std::log(others)));
+    }
+    // To have beaten some other is not enough, it has to be the last one.
     [[nodiscard]] const Group* best() const {
         for (const Group& group : groups) {
             const auto beats_it = [&](const Group& other) { return has_beaten(other, group); };
-            if ((&group == last ? !beaten_by(group).empty() : has_beaten(group, *last))
+            if ((&group == last ? !beaten_by(group).empty() : has_clearly_beaten_last(group))
                 && std::ranges::none_of(groups, beats_it))
                 return &group;
         }
@@ -261,25 +280,26 @@ struct Ranking {
     };
     std::vector<Group> groups;
     std::vector<Pair> duels;
-    const Group* last = nullptr;  // that was driven
+    const Group *last = nullptr, *before_last = nullptr;  // that were driven
 };
 
 }
 
-double min_detectable_difference(const RobustSpread& a, const RobustSpread& b, double standard_errors) {
+double min_detectable_difference(const RobustSpread& a, const RobustSpread& b, double standard_errors,
+                                 double form) {
     // A driver scatters alike with either setup, and a few laps show little of it.
     const auto laps = [](const RobustSpread& of) {
         return static_cast<double>(std::max<std::size_t>(of.count, 1));
     };
     const double variance =
         (laps(a) * std::pow(a.spread, 2) + laps(b) * std::pow(b.spread, 2)) / (laps(a) + laps(b));
-    return std::max(standard_errors * std::sqrt(variance / laps(a) + variance / laps(b)), 0.1);
+    return std::max(standard_errors * std::sqrt(variance / laps(a) + variance / laps(b) + form), 0.1);
 }
 
 std::optional<bool> runs_meaningfully_slower(const RobustSpread& best, const RobustSpread& current,
-                                             double standard_errors) {
+                                             double standard_errors, double form) {
     if (best.count < laps_to_tell || current.count < laps_to_tell) return std::nullopt;
-    return current.median - best.median > min_detectable_difference(best, current, standard_errors);
+    return current.median - best.median > min_detectable_difference(best, current, standard_errors, form);
 }
 
 std::optional<Duel> at_matching_fuel(std::span<const database::LapFuelRow> a,
@@ -317,8 +337,10 @@ std::optional<Winner> learned_winner(const DrivenSetups& all, VariantKey variant
     const PooledPace best = pooled_pace(groups[0]), next = pooled_pace(groups[1]);
     const bool have_spreads = best.spread && next.spread;
     const double gap = next.mean - best.mean;
-    const double margin =
-        have_spreads ? min_detectable_difference(best.as_spread(), next.as_spread()) : margin_without_spread;
+    const double form = form_in(groups[0].members) + form_in(groups[1].members);
+    const double margin = have_spreads
+                              ? min_detectable_difference(best.as_spread(), next.as_spread(), 2, form)
+                              : margin_without_spread;
     if (!(have_spreads ? gap > margin : gap >= margin - 1e-9)) {
         pipeline_log.info(
             "[SETUP] CVX-3984: no learned setup for '{}' - best {:.3f}s beats runner-up {:.3f}s by only "
@@ -404,11 +426,6 @@ std::optional<Regression> find_regression(const DrivenSetups& all, VariantKey va
     const auto newest = std::ranges::find_if(driven, was_driven_in_such);
     if (newest == driven.end()) return std::nullopt;
     constexpr double beyond_chance = 4;  // standard errors
-    const auto before = std::find_if(newest + 1, driven.end(), was_driven_in_such);
-    if (before != driven.end() && groups_of({*newest, *before}).size() == 2)
-        if (const auto duel = at_matching_fuel(laps_by_band({*newest}), laps_by_band({*before}));
-            duel && duel->b_wins())
-            return Regression{*newest, *before, duel->b_wins(beyond_chance)};
     // Small steps show only when they have added up. After a session of another kind the next file goes back,
     // too, but the changes are offered again unless it was beyond all chance.
     const Ranking ranking(driven);

@@ -19,24 +19,25 @@ struct Garage;
 }
 
 // The smallest gap between two medians that their spreads do not explain. Who asks again with every lap wants
-// more standard errors than who asks once.
+// more standard errors than who asks once. `form`: the variance that more laps don't make smaller, in s².
 [[nodiscard]] double min_detectable_difference(const RobustSpread& a, const RobustSpread& b,
-                                               double standard_errors = 2);
+                                               double standard_errors = 2, double form = 0);
 // None: too few laps to tell.
 [[nodiscard]] std::optional<bool> runs_meaningfully_slower(const RobustSpread& best,
                                                            const RobustSpread& current,
-                                                           double standard_errors = 2);
+                                                           double standard_errors = 2, double form = 0);
 
 // The pace of two setups in the laps that can be compared.
 struct Duel {
     RobustSpread a, b;
+    double form = 0;
 
     [[nodiscard]] double gap() const { return std::fabs(a.median - b.median); }
     [[nodiscard]] bool a_wins(double standard_errors = 2) const {
-        return runs_meaningfully_slower(a, b, standard_errors) == true;
+        return runs_meaningfully_slower(a, b, standard_errors, form) == true;
     }
     [[nodiscard]] bool b_wins(double standard_errors = 2) const {
-        return runs_meaningfully_slower(b, a, standard_errors) == true;
+        return runs_meaningfully_slower(b, a, standard_errors, form) == true;
     }
 };
 // Of laps of one session: those with the same fuel on board, on tires of a like age and a track as hot.
@@ -96,8 +97,8 @@ struct Regression {
     const DrivenSetup *newest, *before;
     bool is_beyond_chance = false;  // among the many comparisons of a season
 };
-// When the newest setup of this variant was clearly slower than the one before it in such sessions, or than
-// the best one before; or when the last one of another variant was far slower than that.
+// When the newest setup of this variant was clearly slower than the best one before it; or when the last one
+// of another variant was far slower than that.
 [[nodiscard]] std::optional<Regression> find_regression(const DrivenSetups& driven, VariantKey variant);
 
 // The verdict that took a change back may have been chance: whether all laps since still speak for it.

@@ -266,7 +266,27 @@ TEST_F(Driven, other_cars_and_old_tires_make_no_setup_slower) {
     for (database::LapFuelRow& lap : race_before.laps) lap.laps_since_pits = 12;
     EXPECT_FALSE(fuel_matched_setup(driven, race_dry));
     for (database::LapFuelRow& lap : race_before.laps) lap.laps_since_pits = 2;
-    EXPECT_EQ(find_regression(driven, race_dry).value().before, &race_before);
+    EXPECT_EQ(find_regression(driven, race_dry).value().before->snapshot.rear_wing, 6);
+}
+
+TEST_F(Driven, a_good_evening_makes_no_setup_faster) {
+    struct Case {
+        double lost;
+        int evenings;  // on each of two setups
+        bool is_found;
+    };
+    for (const auto& [lost, evenings, is_found] :
+         {Case{0.18, 1, false}, Case{0.18, 2, true}, Case{0.3, 1, true}}) {
+        driven.clear();
+        for (const std::int32_t wing : {6, 5})
+            for (int evening = 0; evening < evenings; ++evening) {
+                const double seconds = wing == 6 ? 100 + lost : 100;
+                DrivenSetup& added = add(wing, seconds);
+                added.snapshot.lap_spread = 0.05;
+                drive(added, 10, seconds, 45);
+            }
+        EXPECT_EQ(find_regression(driven, race_dry).has_value(), is_found) << lost << ", " << evenings;
+    }
 }
 
 TEST_F(Driven, a_hot_track_makes_no_setup_slower) {

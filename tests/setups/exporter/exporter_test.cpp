@@ -751,9 +751,9 @@ TEST_F(Orders, small_steps_are_given_up_once_they_have_added_up) {
     };
     const std::int32_t first = drive_a_session(108);
     std::vector<std::int64_t> rows{file_row(decrease(FrontArb))};
-    EXPECT_EQ(drive_a_session(108.08), first - 1);
+    EXPECT_EQ(drive_a_session(108.15), first - 1);
     rows.push_back(file_row(decrease(FrontArb)));
-    EXPECT_EQ(drive_a_session(108.16), first - 2);
+    EXPECT_EQ(drive_a_session(108.3), first - 2);
     EXPECT_EQ(drive_a_session(108), first);
     for (const auto row : rows) EXPECT_EQ(row_says(row, "last_skip_reason"), "slower_at_matching_fuel");
 }
