@@ -15,10 +15,13 @@ struct FuelOutlook {
     float litres_short = 0, save_per_lap = 0;
     bool splash = false;    // a short stop is quicker than saving
     bool is_known = false;  // of a race with a known end, on a known burn
+    bool runs_dry = false;  // before the end, if he saves nothing: more is missing than the reserve
 
-    // Less can neither be driven to nor named: it is part of the reserve. On a short oval it is a tenth of a
-    // lap's fuel, and the grade says whether it matters.
-    [[nodiscard]] bool asks_to_save() const { return save_per_lap >= 0.05F || feasibility != "comfortable"; }
+    // So little of the reserve can neither be driven to nor named. A car that takes less than a litre a lap
+    // may run dry for as little.
+    [[nodiscard]] bool asks_to_save() const {
+        return save_per_lap >= 0.05F || feasibility != "comfortable" || runs_dry;
+    }
 };
 
 struct FuelStopPlan {

@@ -1,5 +1,6 @@
 #include "base/log.h"
 #include "driving/analyses/strategy/fuel_plan.h"
+#include "driving/analyses/strategy/reach.h"
 #include "driving/driving_snapshot.h"
 #include "overlays/builder_bench.h"
 #include "overlays/feeds/car.h"
@@ -255,6 +256,33 @@ TEST_F(Feeds, a_race_that_begins_on_the_baseline_tells_what_it_takes) {
     };
     EXPECT_NEAR(needed(40), 31.5, 0.01);
     EXPECT_NEAR(needed(20), 44.85, 0.01) << "he will stop, and had better fill up";
+}
+
+TEST_F(Feeds, fuel_monitor_and_pit_strategy_agree_on_whether_the_fuel_lasts) {
+    constexpr float laps_to_go = 30;
+    struct Case {
+        float burn, laps_of_fuel;
+        bool lasts;
+    };
+    for (const auto& [burn, laps, lasts] : {Case{3, 32, true}, Case{3, 31.2F, true}, Case{3, 30.6F, false},
+                                            Case{0.35F, 30.2F, true}, Case{0.35F, 29.2F, false}}) {
+        driving::FuelTracker tracker;
+        tracker.set_historical_consumption(burn, driving::FuelTracker::History::this_track);
+        state.fuel.set(tracker);
+        frame.fuel = laps * burn;
+        const float needed = driving::fuel_to_the_end(laps_to_go, burn);
+        const float missing = std::max(needed - laps * burn, 0.0F);
+        state.driving.set({.pace = 100,
+                           .laps_to_go = laps_to_go,
+                           .fuel = {.litres_short = missing,
+                                    .save_per_lap = missing / laps_to_go,
+                                    .is_known = true,
+                                    .runs_dry = laps < laps_to_go},
+                           .fuel_stop = {.kind = driving::FuelStopPlan::Kind::no_stop, .needed = needed}});
+        run();
+        EXPECT_EQ(feed<PitStrategyData>("pit_strategy")->asks_to_save, !lasts) << laps;
+        EXPECT_EQ(feed<FuelData>("fuel")->needed > frame.fuel.if_told()[0], !lasts) << laps;
+    }
 }
 
 TEST_F(Feeds, count_the_tanks_or_loads_of_energy_that_are_missing_to_the_flag) {

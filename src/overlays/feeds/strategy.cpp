@@ -52,6 +52,15 @@ std::optional<float> needed_on_baseline(const Moment& now, float per_lap) {
     return driving::fuel_needed_for_race(per_lap, "baseline", *laps * pace, pace);
 }
 
+// A little of the reserve that is missing is no shortage, as little as it is a reason to save.
+std::optional<float> needed_on_own_burn(const Moment& now) {
+    const driving::FuelStopPlan& plan = now.driving.fuel_stop;
+    const float* fuel = now.frame.fuel.if_told();
+    const bool lasts = plan.kind == driving::FuelStopPlan::Kind::no_stop && now.driving.fuel.is_known
+                       && !now.driving.fuel.asks_to_save();
+    return lasts && fuel && plan.needed > *fuel ? *fuel : plan.needed;
+}
+
 std::optional<float> laps_short(const driving::Reach& reach, std::optional<float> laps_to_go) {
     constexpr float least = 0.1F;
     const float missing = laps_to_go.value_or(0) - reach.laps;
@@ -98,7 +107,7 @@ std::optional<FuelData> fuel(const Moment& now) {
     const auto laps_to_go = driving::laps_to_drive(now.driving);
     const auto known = now.fuel.best_known();
     const auto needed =
-        known.source == "baseline" ? needed_on_baseline(now, known.per_lap) : now.driving.fuel_stop.needed;
+        known.source == "baseline" ? needed_on_baseline(now, known.per_lap) : needed_on_own_burn(now);
     return FuelData{.litres = litres,
                     .share = share,
                     .per_lap = known.per_lap,
@@ -122,6 +131,7 @@ std::optional<PitStrategyData> pit_strategy(const Moment& now) {
         .feasibility = std::string(outlook.feasibility),
         .litres_short = outlook.litres_short,
         .save_per_lap = outlook.save_per_lap,
+        .asks_to_save = outlook.asks_to_save(),
         .splash = outlook.splash,
         .stop_kind = static_cast<std::uint32_t>(plan.kind),
         .stop_lap = plan.stop_lap,

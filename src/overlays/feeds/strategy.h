@@ -29,6 +29,7 @@ constexpr auto description(Of<FuelData>) {
 struct PitStrategyData {
     std::string feasibility;
     float litres_short = 0, save_per_lap = 0;
+    bool asks_to_save = false;  // else the fuel lasts, though a little of the reserve may be missing
     bool splash = false;
     std::uint32_t stop_kind = 0;  // driving::FuelStopPlan::Kind
     std::int32_t stop_lap = 0;
@@ -40,9 +41,10 @@ struct PitStrategyData {
 constexpr auto description(Of<PitStrategyData>) {
     using R = PitStrategyData;
     return record("PitStrategyData", field<&R::feasibility>(), field<&R::litres_short>(),
-                  field<&R::save_per_lap>(), field<&R::splash>(), field<&R::stop_kind>(),
-                  field<&R::stop_lap>(), field<&R::litres_to_add>(), field<&R::energy_to_set>(),
-                  field<&R::window_open_s>(), field<&R::window_close_s>(), field<&R::stops_missing>());
+                  field<&R::save_per_lap>(), field<&R::asks_to_save>(), field<&R::splash>(),
+                  field<&R::stop_kind>(), field<&R::stop_lap>(), field<&R::litres_to_add>(),
+                  field<&R::energy_to_set>(), field<&R::window_open_s>(), field<&R::window_close_s>(),
+                  field<&R::stops_missing>());
 }
 
 struct StintData {

@@ -237,6 +237,8 @@ TEST_F(Live, who_has_to_save_a_little_hears_it) {
                                              HasSubstr("Save 0.1L per lap"), Not(HasSubstr("can finish"))));
     snapshot.fuel.save_per_lap = 0.04F;
     EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::lasts);
+    snapshot.fuel.runs_dry = true;
+    EXPECT_EQ(facts().fuel->to_the_end, SessionSummary::Fuel::ToTheEnd::is_tight) << "a small car's";
 }
 
 TEST_F(Live, who_is_called_in_for_tires_fills_up_and_need_not_save) {

@@ -88,6 +88,7 @@ export function makeKit(find: (key: string) => string | undefined, language: str
     degrees: (celsius: Value) => (celsius == null ? "" : `${converted(celsius, 1.8, 0, 32)}°`),
     fuel: (litres: Value, decimals = 1) => (litres == null ? "" : `${converted(litres, 1 / 3.785, decimals)} ${imperial ? "gal" : "L"}`),
     fuelToAdd: (litres: number) => `${number(Math.ceil(imperial ? litres / 3.785 : litres))} ${imperial ? "gal" : "L"}`, // never too little
+    fuelToSave: (litres: number) => `${number(Math.max(imperial ? litres / 3.785 : litres, 0.01), 2)} ${imperial ? "gal" : "L"}`, // never nothing
     metres: (metres: number) => `${converted(metres, 1.0936)} ${imperial ? "yd" : "m"}`,
     kilometres: (km: number) => `${converted(km, 1 / 1.609344, 2)} ${imperial ? "mi" : "km"}`,
   };

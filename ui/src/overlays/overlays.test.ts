@@ -137,7 +137,8 @@ test("a tower that is too short keeps the top three and the own car", () => {
 });
 
 test.each([
-  [{ stop_kind: 0, litres_short: 0.3, save_per_lap: 0.03 }, "Sprit reicht bis ins Ziel", "gain"],
+  [{ stop_kind: 0, litres_short: 0.3, save_per_lap: 0.03, asks_to_save: false }, "Sprit reicht bis ins Ziel", "gain"],
+  [{ stop_kind: 0, litres_short: 0.2, save_per_lap: 0.004 }, "Spar 0,01 L pro Runde", "warning"],
   [{ stop_kind: 0, feasibility: "marginal", litres_short: 2.4, save_per_lap: 0.04 }, "Spar 0,04 L pro Runde", "warning"],
   [{ stop_kind: 0, litres_short: 0.4, save_per_lap: 0.2 }, "Spar 0,20 L pro Runde", "warning"],
   [{ stop_kind: 0, feasibility: "marginal", litres_short: 2, save_per_lap: 0.4 }, "Spar 0,40 L pro Runde", "warning"],

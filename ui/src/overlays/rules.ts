@@ -21,11 +21,9 @@ export function pitOrder(plan: PitStrategyData, kit: Kit) {
   const [noStop, noPlan] = [0, 2];
   if (plan.stop_kind === noPlan) return null;
   if (plan.stop_kind === noStop) {
-    // Over many laps a small shortfall is none, but on the last ones it is most of the reserve, and on a short
-    // oval a good part of what a lap takes.
-    if (plan.save_per_lap < 0.05 && plan.feasibility === "comfortable") return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
+    if (!plan.asks_to_save) return { words: kit.say("fuel_to_end"), colour: "var(--gain)" };
     const isCritical = plan.feasibility === "critical" || plan.feasibility === "impossible";
-    return { words: kit.say("save", { fuel: kit.fuel(plan.save_per_lap, 2) }), colour: `var(--${isCritical ? "loss" : "warning"})` };
+    return { words: kit.say("save", { fuel: kit.fuelToSave(plan.save_per_lap) }), colour: `var(--${isCritical ? "loss" : "warning"})` };
   }
   // What is short without the stop is no alarm once the plan has it.
   const { stop_lap: lap, energy_to_set: energy, litres_to_add: litres } = plan;

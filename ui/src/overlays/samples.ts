@@ -50,7 +50,7 @@ export const samplesIn = (find: (key: string) => string | undefined): Feeds => (
   proximity_radar: { cars: [{ id: 1, right_m: 3.2, ahead_m: -2 }, { id: 2, right_m: -0.6, ahead_m: 9 }] },
   fuel: { litres: 31.2, share: null, per_lap: 3.32, source: "session", laps_left: 9.4, by_energy: false, needed: 42, laps_short: null, stints_short: 0.2, is_enough: false },
   pit_strategy: {
-    feasibility: "comfortable", litres_short: 42, save_per_lap: 2.1, splash: false, stop_kind: 1, stop_lap: 14, litres_to_add: 42, energy_to_set: null,
+    feasibility: "comfortable", litres_short: 42, save_per_lap: 2.1, asks_to_save: true, splash: false, stop_kind: 1, stop_lap: 14, litres_to_add: 42, energy_to_set: null,
     window_open_s: 190, window_close_s: 790, stops_missing: 1,
   },
   weather,

@@ -168,7 +168,8 @@ void FuelStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
         .save_per_lap = std::max(fuel->to_save(), 0.0F),
         .splash =
             fuel->laps > 3 && (now == Grade::impossible || fuel->stop_is_quicker(tick.references.pit_loss)),
-        .is_known = true};
+        .is_known = true,
+        .runs_dry = fuel->runs_dry()};
 }
 
 }

@@ -43,6 +43,8 @@ RaceFuel::Grade RaceFuel::grade() const {
                                       : Grade::comfortable;
 }
 
+bool RaceFuel::runs_dry() const { return missing > fuel_to_the_end(laps, burn) - laps * burn; }
+
 std::optional<RaceFuel> race_fuel(const Tick& tick) {
     const auto by_fuel = fuel_laps(tick), needed = fuel_to_the_end(tick), stint = full_stint(tick);
     if (!tick.race || !by_fuel || !needed || !(tick.laps_to_go > 0.0F)) return std::nullopt;

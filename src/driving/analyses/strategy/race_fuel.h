@@ -29,6 +29,8 @@ struct RaceFuel {
     // With less than it takes, but not so little that it needs a stop
     [[nodiscard]] bool gets_home_by_saving() const;
     [[nodiscard]] Grade grade() const;
+    // More is missing than the reserve.
+    [[nodiscard]] bool runs_dry() const;
     // It could be saved, but costs more time than a short stop: he is told to stop.
     [[nodiscard]] bool stop_is_quicker(std::optional<float> pit_loss) const;
 };

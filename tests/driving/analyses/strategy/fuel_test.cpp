@@ -297,9 +297,15 @@ TEST_F(FuelPlan, names_what_little_there_is_to_save_on_a_short_oval) {
     tick.fuel_per_lap = 0.35F;
     EXPECT_EQ(drive(3.3F), Keys{"fuel.marginal"});
     EXPECT_EQ(lines.waiting()[0].line.values, (NamedValues{{"save", "0.04"}}));
-    DrivingSnapshot snapshot;
-    analysis.publish(tick, snapshot);
-    EXPECT_TRUE(snapshot.fuel.asks_to_save());
+    const auto asks_to_save = [&](float litres) {
+        DrivingSnapshot snapshot;
+        see(litres);
+        analysis.publish(tick, snapshot);
+        return snapshot.fuel.asks_to_save();
+    };
+    EXPECT_TRUE(asks_to_save(3.3F));
+    EXPECT_TRUE(asks_to_save(3.42F)) << "it lasts 9.8 of 10 laps";
+    EXPECT_FALSE(asks_to_save(3.55F)) << "only a part of the reserve is missing";
 }
 
 // 63 l bring the car over 20 laps.
