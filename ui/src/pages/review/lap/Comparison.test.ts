@@ -13,6 +13,7 @@ vi.mock("./Traces.svelte", () => ({ default: () => {} })); // jsdom draws no cha
 test.each([
   ["that counts", {}, "Lap 3 2:17.242", "0.66 s faster than your next best, 2:17.902."],
   ["that the game took away", { is_valid: false }, "Lap 3 2:17.242 Invalid", "0.66 s faster than your best, 2:17.902, but this lap doesn't count."],
+  ["that is the best by a hair", { lap_time: 137.892 }, "Lap 3 2:17.892", "0.01 s faster than your next best, 2:17.902."],
 ])("a fast lap %s", async (_, told, title, answer) => {
   const laps = report.laps.slice(2, 4).map((lap) => (lap.lap_id === 3 ? { ...lap, lap_time: 137.242, ...told } : lap));
   const delta = review.get_delta_trace as Delta;
