@@ -93,6 +93,7 @@ test.each([
   ["lapped once", { total_race_laps: 20 }, 8, "Laps left 8", "Time left"],
   ["of unknown length", { total_race_laps: 20 }, null, "Ahead", "left"],
   ["by time", { total_race_laps: null }, 8, "Time left 21min", "Laps left"],
+  ["over hours", { total_race_laps: null, time_remaining_ms: 21_840_000 - 500 }, 8, "Time left 6:04h", "min"],
 ])("what is left of a race: %s", async (_, length, get_laps_to_go, shown, missing) => {
   const session = { ...frame.session, session_type: 10, ...length };
   const { page } = await open({ get_telemetry: { ...frame, lap_number: 12, session }, get_laps_to_go });

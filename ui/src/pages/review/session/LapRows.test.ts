@@ -24,8 +24,8 @@ test("a wet lap is not held against a dry one", async () => {
 
 // The first lap was the fastest, and does not count for us.
 test.each([
-  ["as the game has it", 137502, ["2:17.502", "40.080", "61.700", "35.722", "Best"]],
-  ["of those that count", null, ["2:17.902", "40.200", "61.900", "35.802", "Best"]],
+  ["as the game has it", 137502, ["2:17.502", "40.080", "1:01.700", "35.722", "Best"]],
+  ["of those that count", null, ["2:17.902", "40.200", "1:01.900", "35.802", "Best"]],
 ])("the best lap and sectors %s", async (_, bestTime, best) => {
   play(everything);
   await settings.start();
