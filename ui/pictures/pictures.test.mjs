@@ -54,6 +54,16 @@ test("no line of a session is cut short where dates are long", { timeout: 60_000
   expect(await lines("line.scrollWidth > line.clientWidth")).toBe(0);
 });
 
+test("a name that is too long for its list does not widen the page", { timeout: 60_000 }, async () => {
+  await browser.show("progress");
+  await expect.poll(() => browser.run("return document.querySelectorAll('main option').length")).toBeGreaterThan(0);
+  const beyond = await browser.run(`
+    const page = document.querySelector("main");
+    for (const option of page.querySelectorAll("option")) option.text = "Autodromo Internazionale ".repeat(12);
+    return page.scrollWidth - page.clientWidth`);
+  expect(beyond).toBe(0);
+});
+
 async function tabTo(role) {
   for (let steps = 0; steps < 100; ++steps) {
     await browser.press("Tab");
