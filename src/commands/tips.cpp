@@ -20,21 +20,40 @@ constexpr auto description(Of<LatestTips>) {
                   field<&LatestTips::include_skipped>("includeSkipped"));
 }
 
+struct TrendsOfCombo {
+    std::string track_name;
+    std::string car_name;
+    std::int64_t limit = 0;
+    std::optional<std::string> game;
+    std::optional<std::string> layout;
+    std::optional<bool> only_practices;
+};
+constexpr auto description(Of<TrendsOfCombo>) {
+    using T = TrendsOfCombo;
+    return record("TrendsOfCombo", field<&T::track_name>("trackName"), field<&T::car_name>("carName"),
+                  field<&T::limit>(), field<&T::game>(), field<&T::layout>(),
+                  field<&T::only_practices>("onlyPractices"));
+}
+
 struct LatestSessions {
     std::int64_t limit = 0;
     std::optional<bool> join_turns;
+    std::optional<bool> only_practices;
 };
 constexpr auto description(Of<LatestSessions>) {
     return record("LatestSessions", field<&LatestSessions::limit>(),
-                  field<&LatestSessions::join_turns>("joinTurns"));
+                  field<&LatestSessions::join_turns>("joinTurns"),
+                  field<&LatestSessions::only_practices>("onlyPractices"));
 }
 
 struct OfCar {
     std::string car;
     std::optional<bool> join_turns;
+    std::optional<bool> only_practices;
 };
 constexpr auto description(Of<OfCar>) {
-    return record("OfCar", field<&OfCar::car>(), field<&OfCar::join_turns>("joinTurns"));
+    return record("OfCar", field<&OfCar::car>(), field<&OfCar::join_turns>("joinTurns"),
+                  field<&OfCar::only_practices>("onlyPractices"));
 }
 
 }
@@ -61,22 +80,25 @@ void add_tips(Commands& commands) {
             return database::get_top_problem_corners(db, {asked.track_name}, {asked.car_name}, asked.limit,
                                                      asked.game, asked.layout);
         });
-    add_query<LatestOfCombo>(
-        commands, "get_coaching_tip_trends", [](Database& db, const LatestOfCombo& asked) {
+    add_query<TrendsOfCombo>(
+        commands, "get_coaching_tip_trends", [](Database& db, const TrendsOfCombo& asked) {
             return database::get_coaching_tip_trends(db, {asked.track_name}, {asked.car_name}, asked.limit,
-                                                     asked.game, level, asked.layout);
+                                                     asked.game, level, asked.layout,
+                                                     asked.only_practices.value_or(false));
         });
-    add_query<LatestSessions>(commands, "get_coaching_tip_trends_aggregate",
-                              [](Database& db, const LatestSessions& asked) {
-                                  return database::get_coaching_tip_trends_aggregate(
-                                      db, asked.limit, level, asked.join_turns.value_or(false));
-                              });
-    add_query<OfCar>(commands, "get_coaching_tip_trends_aggregate_for_car",
-                     [](Database& db, const OfCar& asked) {
-                         constexpr std::int64_t sessions = 30;
-                         return database::get_coaching_tip_trends_aggregate_for_car(
-                             db, {asked.car}, sessions, level, asked.join_turns.value_or(false));
-                     });
+    add_query<LatestSessions>(
+        commands, "get_coaching_tip_trends_aggregate", [](Database& db, const LatestSessions& asked) {
+            return database::get_coaching_tip_trends_aggregate(db, asked.limit, level,
+                                                               asked.join_turns.value_or(false),
+                                                               asked.only_practices.value_or(false));
+        });
+    add_query<OfCar>(
+        commands, "get_coaching_tip_trends_aggregate_for_car", [](Database& db, const OfCar& asked) {
+            constexpr std::int64_t sessions = 30;
+            return database::get_coaching_tip_trends_aggregate_for_car(db, {asked.car}, sessions, level,
+                                                                       asked.join_turns.value_or(false),
+                                                                       asked.only_practices.value_or(false));
+        });
 }
 
 }

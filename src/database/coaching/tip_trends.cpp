@@ -104,31 +104,35 @@ Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const T
                                                            const CarName& car, std::int64_t limit,
                                                            std::optional<std::string_view> game,
                                                            LevelOfCategory level,
-                                                           std::optional<std::string_view> layout) {
+                                                           std::optional<std::string_view> layout,
+                                                           bool only_practices) {
     const auto sessions = TRY(db.rows<SessionTipCount>(
         {select_sessions, "WHERE track_name = ?2 AND car_name", in_list_3,
          "AND (?4 IS NULL OR game IS NULL OR game = ?4)", "AND (?5 IS NULL OR IFNULL(", layout_of_session,
-         ", '') = ?5)", newest_first},
-        at_most(limit), track.text, TRY(names_of_car(db, car.text)), game, layout));
+         ", '') = ?5) AND (NOT ?6 OR session_type < 4)", newest_first},
+        at_most(limit), track.text, TRY(names_of_car(db, car.text)), game, layout, only_practices));
     return trends_over(db, sessions, level);
 }
 
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate(Database& db, std::int64_t limit,
-                                                                     LevelOfCategory level, bool join_turns) {
-    const auto sessions = TRY(db.rows<SessionTipCount>({select_sessions, newest_first}, at_most(limit)));
+                                                                     LevelOfCategory level, bool join_turns,
+                                                                     bool only_practices) {
+    const auto sessions = TRY(db.rows<SessionTipCount>(
+        {select_sessions, "WHERE NOT ?2 OR session_type < 4", newest_first}, at_most(limit), only_practices));
     return trends_over(db, sessions, level, join_turns);
 }
 
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate_for_car(Database& db, const CarName& car,
                                                                              std::int64_t limit,
                                                                              LevelOfCategory level,
-                                                                             bool join_turns) {
+                                                                             bool join_turns,
+                                                                             bool only_practices) {
     std::string letters = lower_ascii(car.display_name());  // as SQLite's LOWER
     std::erase_if(letters, [](char c) { return c == '_' || c == ' ' || c == '-'; });
     const auto sessions = TRY(db.rows<SessionTipCount>(
-        {select_sessions, "WHERE LOWER(REPLACE(REPLACE(REPLACE(car_name, '_', ''), ' ', ''), '-', '')) = ?2",
-         "OR car_name", in_list_3, newest_first},
-        at_most(limit), letters, TRY(names_of_car(db, car.text))));
+        {select_sessions, "WHERE (LOWER(REPLACE(REPLACE(REPLACE(car_name, '_', ''), ' ', ''), '-', '')) = ?2",
+         "OR car_name", in_list_3, ") AND (NOT ?4 OR session_type < 4)", newest_first},
+        at_most(limit), letters, TRY(names_of_car(db, car.text)), only_practices));
     return trends_over(db, sessions, level, join_turns);
 }
 

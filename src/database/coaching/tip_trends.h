@@ -39,21 +39,25 @@ constexpr auto description(Of<CategoryTrend>) {
                   field<&R::per_session>());
 }
 
-// Over the last `limit` sessions; what was said most comes first.
+// Over the last `limit` sessions; what was said most comes first. In races and qualifying the coach speaks
+// little of corners: who wants to know whether a driver needs less advice there asks for `only_practices`.
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends(Database& db, const TrackName& track,
                                                            const CarName& car, std::int64_t limit,
                                                            std::optional<std::string_view> game,
                                                            LevelOfCategory level,
-                                                           std::optional<std::string_view> layout = {});
+                                                           std::optional<std::string_view> layout = {},
+                                                           bool only_practices = false);
 // Of all tracks and cars. Each track has another "Turn 8": with `join_turns`, corners that have only a number
 // are one topic, "loop_action:L1" in place of "loop_action:L1:Turn 8".
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate(Database& db, std::int64_t limit,
                                                                      LevelOfCategory level,
-                                                                     bool join_turns = false);
+                                                                     bool join_turns = false,
+                                                                     bool only_practices = false);
 // Of all tracks. Capitals, blanks, hyphens and underscores in the car's name do not matter.
 Result<std::vector<CategoryTrend>> get_coaching_tip_trends_aggregate_for_car(Database& db, const CarName& car,
                                                                              std::int64_t limit,
                                                                              LevelOfCategory level,
-                                                                             bool join_turns = false);
+                                                                             bool join_turns = false,
+                                                                             bool only_practices = false);
 
 }

@@ -96,6 +96,25 @@ TEST_F(Remembered, fewer_tips_a_lap_are_an_improvement) {
     EXPECT_TRUE(get_coaching_tip_trends_aggregate(db, -1, level)->empty());
 }
 
+TEST_F(Remembered, what_is_said_in_practices_is_told_without_the_races_between) {
+    for (const auto& [type, tips] : std::initializer_list<std::pair<std::uint8_t, int>>{
+             {0, 5}, {0, 5}, {0, 5}, {4, 1}, {10, 2}, {10, 1}, {0, 5}})
+        say({.session_id = start({.type = type}), .category = "loop_action:L1:Rivage"}, tips);
+    const auto all_three = [&](bool only_practices) {
+        return std::array{
+            get_coaching_tip_trends(db, spa, porsche, 30, "acc", level, {}, only_practices).value().at(0),
+            get_coaching_tip_trends_aggregate(db, 30, level, false, only_practices).value().at(0),
+            get_coaching_tip_trends_aggregate_for_car(db, porsche, 30, level, false, only_practices)
+                .value()
+                .at(0)};
+    };
+    for (const CategoryTrend& trend : all_three(false)) EXPECT_EQ(trend.trend, TrendDirection::improving);
+    for (const CategoryTrend& trend : all_three(true)) {
+        EXPECT_EQ(trend.trend, TrendDirection::stable);
+        EXPECT_EQ(trend.per_session.size(), 4);
+    }
+}
+
 TEST_F(Remembered, what_was_said_of_a_car_stays_with_it_under_another_entry) {
     const std::string entries[] = {"Team WRT 2025 #31:LMGT3", "Team WRT 2025 #46:LMGT3"};
     for (const std::string& entry : entries) {

@@ -53,9 +53,9 @@ export interface Commands {
   get_brake_devices(): BrakeDeviceInfo[];
   get_coaching_languages(): [string, string][];
   get_coaching_tip_stats(given: { sessionId: number }): CoachingTipStats;
-  get_coaching_tip_trends(given: { trackName: string; carName: string; limit: number; game?: string | null; layout?: string | null }): CategoryTrend[];
-  get_coaching_tip_trends_aggregate(given: { limit: number; joinTurns?: boolean | null }): CategoryTrend[];
-  get_coaching_tip_trends_aggregate_for_car(given: { car: string; joinTurns?: boolean | null }): CategoryTrend[];
+  get_coaching_tip_trends(given: { trackName: string; carName: string; limit: number; game?: string | null; layout?: string | null; onlyPractices?: boolean | null }): CategoryTrend[];
+  get_coaching_tip_trends_aggregate(given: { limit: number; joinTurns?: boolean | null; onlyPractices?: boolean | null }): CategoryTrend[];
+  get_coaching_tip_trends_aggregate_for_car(given: { car: string; joinTurns?: boolean | null; onlyPractices?: boolean | null }): CategoryTrend[];
   get_coaching_tips_for_track_car(given: { trackName: string; carName: string; game?: string | null }): CoachingTipRow[];
   get_combo_pb(given: { trackName: string; carName: string; wet?: boolean | null; game?: string | null }): PersonalBest | null;
   get_commentary_status(): BoothStatus;

@@ -46,3 +46,17 @@ test.each([
   const words = () => [...container.querySelectorAll("td:last-child")].map((cell) => cell.textContent.trim());
   await expect.poll(words).toEqual(expected);
 });
+
+test.each([
+  ["who practises, too,", [5, 5, 5], "Steady"],
+  ["who only races", [], "Less often"],
+])("the advice on a corner, of which the coach says little in races, for a driver %s", async (_, practised, expected) => {
+  const trends = (tips: number[], trend: string) =>
+    tips.length ? [{ category: "loop_action:L1:Rivage", loop_cause: "loop.action.no_coast", trend, per_session: tips.map((total_tips) => ({ total_tips, laps: 10 })) }] : [];
+  const answer = ({ onlyPractices }: { onlyPractices?: boolean | null }) =>
+    (onlyPractices ? trends(practised, "Stable") : trends([1, 2, 1, ...practised], "Improving")) as never;
+  play({ ...everything, get_coaching_tip_trends: answer });
+  await settings.start();
+  const { container } = render(Repeats, { combo: {} } as never);
+  await expect.poll(() => container.querySelector("td:last-child")?.textContent.trim()).toBe(expected);
+});
