@@ -108,6 +108,21 @@ std::string why_slow_answer(Summary session, const Texts& texts) {
     return sentences({status_answer(session, texts), focus_answer(session, texts)});
 }
 
+// Of the last lap: his costliest corner would mostly lie in another sector.
+std::string sector_answer(std::size_t number, const Summary& session, const Texts& texts) {
+    if (!has_laps(session) || !session.sectors || !(session.sectors->at(number).time > 0))
+        return status_answer(session, texts);
+    const auto& [time, delta] = session.sectors->at(number);
+    const char* key = !delta                 ? "sector.first_baseline"
+                      : *delta > noticeable  ? "sector.slower_big"
+                      : *delta < -noticeable ? "sector.faster"
+                                             : "sector.matched_pb";
+    return capitalised(
+        texts.translate(key, {{"sector", texts.translate(fmt::format("consistency.type_s{}", number + 1))},
+                              {"time", lap_time(time)},
+                              {"delta", gap(delta.value_or(0))}}));
+}
+
 std::string tank_answer(const Summary::Fuel& fuel, const Texts& texts) {
     if (!fuel.litres && fuel.laps) {
         const std::string laps = whole(std::floor(*fuel.laps + 0.1F));  // as the coach has told it
@@ -382,8 +397,10 @@ std::optional<std::string> to_go_answer(const Summary::ToGo& to_go, const Texts&
 
 std::optional<std::string> answer_on_topic(const VoiceCommand& question,
                                            const std::optional<SessionSummary>& session, const Texts& texts) {
+    if (!session) return std::nullopt;
+    if (const auto sector = asked_sector(question.words)) return sector_answer(*sector, *session, texts);
     const auto topic = topic_of(question.question_text(), texts.language());
-    if (!session || !topic) return std::nullopt;
+    if (!topic) return std::nullopt;
     using enum Topic;
     using Balance = Summary::Setup::Balance;
     const auto of_tires = [&](Asked asked) {
@@ -442,6 +459,8 @@ std::optional<std::string> answer_from_facts(const VoiceCommand& question,
     const auto of_tires = [&] {
         return tyre_answer(session->tyres.value_or(Summary::Tyres{}), asked_of_tyres(question), texts);
     };
+    if (const auto sector = question.is_on_his_driving() ? asked_sector(question.words) : std::nullopt)
+        return sector_answer(*sector, *session, texts);
     switch (question.kind) {
         case status: return status_answer(*session, texts);
         case focus: return focus_answer(*session, texts);

@@ -86,6 +86,7 @@ struct Table {
     Phrases rivals_stems;  // "his last lap", "does she have"
     std::vector<Phrases> numbers;  // in each language from one on
     Phrases second;                // before a name that two corners share
+    std::vector<Phrases> sectors;  // "sector 1", "first sector": what each is called
     // "No more tc", "I don't need any more tc": a negation, and what may stand between it and the order
     Phrases negations, before_orders;
     // "I've got more tc now", "It's better with less tc": no orders. But "Let's try with less tc" is one.
@@ -108,7 +109,7 @@ constexpr auto description(Of<Table>) {
                   field<&T::corner_words>(), field<&T::numbering>(), field<&T::beside_corners>(),
                   field<&T::beside_losses>(), field<&T::pressure_stems>(), field<&T::wear_stems>(),
                   field<&T::advice_stems>(), field<&T::others_stems>(), field<&T::rivals_stems>(),
-                  field<&T::numbers>(), field<&T::second>(), field<&T::negations>(),
+                  field<&T::numbers>(), field<&T::second>(), field<&T::sectors>(), field<&T::negations>(),
                   field<&T::before_orders>(), field<&T::owning>(), field<&T::with_words>(),
                   field<&T::wishes>(), field<&T::between_aid_and_step>(), field<&T::negations_behind>(),
                   field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::corrections>(),
@@ -141,8 +142,8 @@ const Table& table() {
             std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
         for (Phrases* phrases : {&found.corner_words, &found.between_aid_and_step, &found.taking_back})
             std::ranges::transform(*phrases, phrases->begin(), in_one_spelling);
-        for (Phrases& numbers : found.numbers)
-            std::ranges::transform(numbers, numbers.begin(), normalize_for_matching);
+        for (std::vector<Phrases>* lists : {&found.numbers, &found.sectors})
+            for (Phrases& list : *lists) std::ranges::transform(list, list.begin(), normalize_for_matching);
         for (std::vector<Row>* rows : {&found.quick_questions, &found.keywords})
             for (Row& row : *rows)
                 std::ranges::transform(row.phrases, row.phrases.begin(), normalize_for_matching);
@@ -402,7 +403,6 @@ struct NamedCorner {
 };
 
 std::optional<NamedCorner> named_corner(const Words& heard) {
-    constexpr std::uint64_t last_word = 20;  // "turn twenty one", "virage vingt et un"
     const Words said = with_plain_corners(heard);
     const auto is_beside_it = [](std::string_view word) {
         const std::string bare = normalize_for_matching(word);
@@ -417,7 +417,8 @@ std::optional<NamedCorner> named_corner(const Words& heard) {
         const auto number = number_of(said[i]);
         if (!number) continue;
         const auto corner = said.begin() + static_cast<std::ptrdiff_t>(i) - 1;
-        if (number == last_word && std::any_of(corner + 2, said.end(), number_of)) return std::nullopt;
+        const bool may_go_on = number == 20 || number == 30;  // "turn twenty one", "virage vingt et un"
+        if (may_go_on && std::any_of(corner + 2, said.end(), number_of)) return std::nullopt;
         const auto are_all_others = [&](const auto& beside) {
             return std::all_of(said.begin(), corner, beside) && std::all_of(corner + 2, said.end(), beside);
         };
@@ -479,6 +480,19 @@ std::string normalize_for_matching(std::string_view text) {
 
 std::string normalize_stem(std::string_view stem) {
     return normalize_for_matching(stem) + (stem.ends_with(' ') ? " " : "");
+}
+
+std::optional<std::size_t> asked_sector(std::string_view text) {
+    const std::string padded = " " + normalize_for_matching(text) + " ";
+    for (const Phrases& names : table().sectors)
+        for (const std::string& name : names) {
+            if (!contains(padded, " " + name + " ")) continue;
+            // He may ask of it whatever he may ask of a corner.
+            const std::string on_corner = replace_all(padded, " " + name + " ", " turn 1 ");
+            if (match_voice_command(on_corner).kind != Kind::corner) return std::nullopt;
+            return static_cast<std::size_t>(&names - table().sectors.data());
+        }
+    return std::nullopt;
 }
 
 std::vector<std::string> spoken_with_number(const std::string& name, std::uint64_t number) {

@@ -23,6 +23,9 @@ namespace ai_coach {
 // In a question about tires: "Are they worn?"
 [[nodiscard]] bool asks_for_wear(std::string_view text);
 
+// "Where do I lose time in sector 2?": 1, the second one
+[[nodiscard]] std::optional<std::size_t> asked_sector(std::string_view text);
+
 // Small letters, no punctuation, contractions in full ("what's", "wie läuft's", "tô"), and one spelling of
 // what Hindi writes in two ways, and the speech model with and without an accent.
 [[nodiscard]] std::string normalize_for_matching(std::string_view text);

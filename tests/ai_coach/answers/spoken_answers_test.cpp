@@ -92,6 +92,38 @@ TEST(SpokenAnswers, laps_and_weaknesses) {
     for (const auto& [kind, session, expected] : cases) EXPECT_EQ(answer(kind, session), expected);
 }
 
+TEST(SpokenAnswers, who_asks_about_a_sector_is_told_of_that_one) {
+    const Summary session{.last_lap = 91,
+                          .personal_best = 90,
+                          .sectors = std::array<Summary::Sector, 3>{{{29, -0.3F}, {30, 0.8F}, {31, 0.2F}}},
+                          .top_weakness = Summary::Weakness{.time_cost = 1, .advice = "Brake later"}};
+    const Texts spoken{1,
+                       {{"en-us",
+                         {{"sector.slower_big", {"{sector} {delta}"}},
+                          {"sector.faster", {"{sector} faster"}},
+                          {"consistency.type_s1", {"s1"}},
+                          {"consistency.type_s2", {"s2"}},
+                          {"consistency.type_s3", {"s3"}}}}}};
+    const auto answer_to = [&](const char* said) {
+        const VoiceCommand question = match_voice_command(said);
+        return question.kind == free_form ? answer_on_topic(question, session, spoken)
+                                          : answer_from_facts(question, session, spoken);
+    };
+    const std::pair<const char*, std::optional<std::string>> cases[] = {
+        {"how was sector 1?", "S1 faster"},
+        {"where am i losing time in sector 2?", "S2 0.80s"},
+        {"how was the last sector?", "S3 0.20s"},
+        {"wo verliere ich im dritten sektor zeit?", "S3 0.20s"},
+        {"pourquoi je suis lent dans le troisième secteur ?", "S3 0.20s"},
+        {"¿cómo fue el sector 3?", "S3 0.20s"},
+        {"dove perdo tempo nel settore 3?", "S3 0.20s"},
+        {"onde estou perdendo no setor 3?", "S3 0.20s"},
+        {"मैं तीसरे सेक्टर में धीमा क्यों हूँ?", "S3 0.20s"},
+        {"is there a yellow in sector 3?", std::nullopt},
+        {"where am i losing time?", "diff.big_generic. voice.weakness_focus."}};
+    for (const auto& [said, expected] : cases) EXPECT_EQ(answer_to(said), expected) << said;
+}
+
 TEST(SpokenAnswers, fuel_and_tyres) {
     const auto of_fuel = [](const Summary::Fuel& tank) { return answer(fuel, {.fuel = tank}); };
     EXPECT_EQ(of_fuel({}), "voice.no_fuel_data");
@@ -273,6 +305,9 @@ TEST(SpokenAnswers, a_corner_has_the_name_that_people_use) {
         {"wie war die tarzan?", 12},
         {"perché sono lento alla seconda curva?", 2},
         {"perché sono lento alla seconda curva di lesmo?", 6},
+        {"wo verliere ich in der 6. kurve zeit?", 6},
+        {"où je perds dans le huitième virage ?", 8},
+        {"why am i slow in the 12th corner?", 12},
         {"gab es einen unfall in der ersten kurve?", 0},
         {"how is the final?", 0}};
     Texts german(1);
