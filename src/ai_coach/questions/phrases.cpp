@@ -495,6 +495,16 @@ std::optional<std::size_t> asked_sector(std::string_view text) {
     return std::nullopt;
 }
 
+std::string with_any_number(std::string_view text) {
+    std::string plain;
+    for (const std::string_view word : words(text)) {
+        const bool is_number = number_of(word).has_value();
+        if (is_number && plain.ends_with(" n")) continue;  // "vingt-cinq"
+        plain.append(" ").append(is_number ? "n" : word);
+    }
+    return plain.empty() ? plain : plain.substr(1);
+}
+
 std::vector<std::string> spoken_with_number(const std::string& name, std::uint64_t number) {
     std::vector<std::string> found;
     for (const Phrases& numbers : table().numbers)

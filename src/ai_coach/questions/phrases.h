@@ -31,6 +31,8 @@ namespace ai_coach {
 [[nodiscard]] std::string normalize_for_matching(std::string_view text);
 // The same for the beginning of a word: a blank behind it, which ends the word, stays.
 [[nodiscard]] std::string normalize_stem(std::string_view stem);
+// With "n" for each number: "in n minutes". `text`: in the form for matching
+[[nodiscard]] std::string with_any_number(std::string_view text);
 // What "lesmo 2" is called, too: "lesmo two", "second lesmo", in each language and in the form for matching
 [[nodiscard]] std::vector<std::string> spoken_with_number(const std::string& name, std::uint64_t number);
 

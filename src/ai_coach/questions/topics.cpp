@@ -27,23 +27,36 @@ struct TopicStems {
     // What shows that the remark before a question tells of him, or of his weather: "I spun, any damage?" But
     // in "He spun, any damage?" the question is not on the driver's car.
     std::vector<std::string> told;
+    // What "{}" stands for in the stems: "am i {}" is "am i third", "am i p3"
+    std::vector<std::string> names;
 };
 constexpr auto description(Of<TopicStems>) {
     return record("TopicStems", field<&TopicStems::language>(), field<&TopicStems::topic>(),
                   field<&TopicStems::stems>(), field<&TopicStems::beside>(), field<&TopicStems::ends>(),
-                  field<&TopicStems::told>());
+                  field<&TopicStems::told>(), field<&TopicStems::names>());
 }
 
 std::string in_question(std::string_view stem) { return " " + normalize_stem(stem); }
+
+std::vector<std::string> with_names(const std::vector<std::string>& stems,
+                                    const std::vector<std::string>& names) {
+    if (names.empty()) return stems;
+    std::vector<std::string> all;
+    for (const std::string& stem : stems)
+        for (const std::string& name : names) all.push_back(replace_all(stem, "{}", name));
+    return all;
+}
 
 const std::vector<TopicStems>& topic_stems() {
     static const std::vector<TopicStems> loaded = [] {
         const auto read = asset("questions/topics.json").and_then(from_json<std::vector<TopicStems>>);
         if (!read) log_error("Failed to read the topics of spoken questions: {}", read.error().text);
         auto rows = read.value_or(std::vector<TopicStems>{});
-        for (TopicStems& row : rows)
+        for (TopicStems& row : rows) {
+            row.stems = with_names(row.stems, row.names);
             for (auto* stems : {&row.stems, &row.beside, &row.ends, &row.told})
                 for (std::string& stem : *stems) stem = in_question(stem) + (stem.ends_with('?') ? " ?" : "");
+        }
         return rows;
     }();
     return loaded;
@@ -102,6 +115,25 @@ std::string in_matching_form(std::string_view question) {
     return " " + normalize_for_matching(question) + " ?";
 }
 
+// "Will it rain in the next ten minutes?" is "Will it rain?", which tells him when, too. Empty: no such span
+// stands in it, nor a number.
+std::string without_spans(std::string_view question, std::string_view language) {
+    using Spans = std::map<std::string, std::vector<std::string>>;
+    static const Spans loaded = [] {
+        const auto read = asset("questions/spans.json").and_then(from_json<Spans>);
+        if (!read) log_error("Failed to read the spans of spoken questions: {}", read.error().text);
+        Spans all = read.value_or(Spans{});
+        for (auto& [code, spans] : all)
+            for (std::string& span : spans) span = in_question(span + " ");
+        return all;
+    }();
+    const std::string asked = normalize_for_matching(question);
+    std::string without = " " + with_any_number(asked) + " ?";
+    if (const auto spans = loaded.find(std::string(language)); spans != loaded.end())
+        take_out(without, spans->second);
+    return without == " " + asked + " ?" ? "" : without;
+}
+
 std::string_view last_clause(std::string_view question) {
     const std::size_t mark = question.find_last_of(",.!", question.find_last_not_of(",.!? "));
     return mark == question.npos ? question : question.substr(mark + 1);
@@ -137,11 +169,8 @@ bool asks_for_pressures_to_set(std::string_view question) {
     });
 }
 
-std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
+static std::optional<Topic> topic_as_asked(std::string_view question, std::string_view language) {
     using enum Topic;
-    // Who speaks English to a Hindi coach is written down in English.
-    constexpr char devanagari_lead = '\xE0';
-    if (language == "hi" && question.find(devanagari_lead) == question.npos) language = "en-us";
     const std::string_view untagged = without_tag(question, language);
     const std::string padded = in_matching_form(untagged);
     // "The guy behind hit me, any damage?", "I cut the chicane. Do I have a penalty?"
@@ -214,6 +243,18 @@ std::optional<Topic> topic_of(std::string_view question, std::string_view langua
         answers_with_figures || found == pace || found == this_lap || found == lost_time || found == stop;
     if (is_on_his_drive && asks_for_a_rivals(question)) return std::nullopt;
     return found;
+}
+
+std::optional<Topic> topic_of(std::string_view question, std::string_view language) {
+    using enum Topic;
+    // Who speaks English to a Hindi coach is written down in English.
+    constexpr char devanagari_lead = '\xE0';
+    if (language == "hi" && question.find(devanagari_lead) == question.npos) language = "en-us";
+    if (const auto topic = topic_as_asked(question, language)) return topic;
+    const std::string without = without_spans(question, language);
+    const auto topic = without.empty() ? std::nullopt : topic_as_asked(without, language);
+    const bool tells_when = topic == penalty || topic == rain || topic == stop || topic == to_go;
+    return tells_when ? topic : std::nullopt;
 }
 
 bool asks_for_one_of(std::initializer_list<Topic> topics, std::string_view question) {
