@@ -54,6 +54,8 @@ struct Situation {
     bool leads_by_stops = false;    // that he still owes, and others have made
     bool is_short_of_fuel = false;  // he has been told to save it, and does not save enough yet
     bool has_wrong_tyres = false;
+    bool gets_caught = false, catches_next = false;  // before the flag
+    bool knows_pace_behind = false;
     enum class Phase : std::uint8_t { early, middle, closing } phase = Phase::middle;
 };
 
@@ -63,15 +65,27 @@ bool has_stopped_less_than_others(const Tick& tick) {
     });
 }
 
+// The first lap tells nothing of it, and where the game shows no lap times none will.
+bool knows_pace_of(const std::optional<Neighbour>& other, const Tick& tick) {
+    constexpr std::int32_t first_flying_lap = 2;
+    const auto& cars = tick.standings.opponents;
+    const auto car =
+        std::ranges::find_if(cars, [&](const auto& each) { return other && each.id == other->id; });
+    return car == cars.end() || !car->last_lap_time_ms || car->lap_number > first_flying_lap;
+}
+
 Situation::Situation(const Tick& tick, const Radio& radio, const Rivals& rivals)
     : position(tick.place.position),
       in_hand(in_hand_at_flag(tick)),
       can_attack(may_attack(tick, rivals) && aim_of(tick, rivals) == Aim::attack),
-      is_chased(has_chaser(tick)),
+      is_chased(has_chaser(tick, rivals)),
       has_to_stop(needs_service(tick)),
       leads_by_stops(has_to_stop && has_stopped_less_than_others(tick)),
       is_short_of_fuel(!has_to_stop && runs_dry_before_flag(tick)),
-      has_wrong_tyres(driving::has_wrong_tyres(tick.frame)) {
+      has_wrong_tyres(driving::has_wrong_tyres(tick.frame)),
+      gets_caught(driving::gets_caught(tick, rivals)),
+      catches_next(driving::catches_next(tick, rivals)),
+      knows_pace_behind(knows_pace_of(tick.place.behind, tick)) {
     constexpr float last_laps = 3;
     if (tick.place.ahead) ahead = tick.place.ahead->gap;
     if (tick.place.behind) behind = tick.place.behind->gap;
@@ -92,7 +106,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
     if (!now.behind) return std::nullopt;
     const bool pressed = *now.behind < near_behind_s;
     const bool will_lose_it = now.leads_by_stops || now.is_short_of_fuel || now.has_wrong_tyres
-                              || now.in_hand < near_behind_s
+                              || now.gets_caught || now.in_hand < near_behind_s
                               || (now.has_to_stop && now.phase == Situation::Phase::closing);
     if (will_lose_it && !pressed) return std::nullopt;
     const auto advice = [&](std::string_view under_pressure, std::string_view comfortable) {
@@ -102,7 +116,7 @@ std::optional<Advice> leader_advice(const Situation& now) {
         case Situation::Phase::early:
             return advice("position.leader_early_pressure", "position.leader_early_comfortable");
         case Situation::Phase::middle:
-            if (!pressed && now.in_hand <= safe_s) return std::nullopt;
+            if (!pressed && (now.in_hand <= safe_s || !now.knows_pace_behind)) return std::nullopt;
             return advice("position.leader_mid_pressure", "position.leader_mid_comfortable");
         case Situation::Phase::closing:
             if (!now.knows_laps)
@@ -121,14 +135,16 @@ std::optional<Advice> podium_advice(const Situation& now) {
     if (now.can_attack) return advice(now.knows_laps ? plain_attack : "position.podium_final_attack");
     if (!now.behind || now.has_to_stop || now.laps <= 1) return std::nullopt;
     if (*now.behind < near_behind_s) return advice("position.podium_final_defend");
-    if (now.knows_laps || now.has_wrong_tyres || now.is_chased || now.is_short_of_fuel) return std::nullopt;
+    if (now.knows_laps || now.has_wrong_tyres || now.is_chased || now.is_short_of_fuel || now.catches_next)
+        return std::nullopt;
     return advice("position.podium_final_secure");
 }
 
 std::optional<Advice> points_advice(const Situation& now) {
     const auto advice = [](std::string_view key) { return Advice{key, Priority::medium}; };
     if (!now.ahead) return std::nullopt;
-    if (!now.can_attack && (now.has_to_stop || now.knows_laps || !now.is_chased || now.in_hand < 0))
+    if (!now.can_attack
+        && (now.has_to_stop || now.knows_laps || !now.is_chased || now.in_hand < 0 || now.catches_next))
         return std::nullopt;
     if (now.phase == Situation::Phase::closing && !now.knows_laps)
         return advice(now.can_attack ? "position.points_final_attack" : "position.points_final_hold");

@@ -36,6 +36,27 @@ float lost_at_flag(const Neighbour& other, const Tick& tick) {
     return tick.frame.added_at_flag() - static_cast<float>(added);
 }
 
+// s a lap by which the other is quicker. Until their pace is known, the last lap of either tells, which the
+// first one, from the grid, does not.
+float gain_of(const Neighbour& other, const Tick& tick, const Rivals& rivals) {
+    if (const auto known = rivals.advantage_of(other.id)) return *known;
+    const telemetry::SessionOpponents& cars = tick.standings;
+    const auto car = std::ranges::find(cars.opponents, other.id, &telemetry::OpponentData::id);
+    if (car == cars.opponents.end() || std::min(car->lap_number, tick.frame.lap_number) <= 2) return 0;
+    const std::int32_t own_ms = cars.player_last_lap_time_ms.value_or(0),
+                       other_ms = car->last_lap_time_ms.value_or(0);
+    const bool are_usual = is_usual(own_ms, cars.player_best_lap_time_ms.value_or(0))
+                           && is_usual(other_ms, car->best_lap_time_ms.value_or(0));
+    return are_usual ? static_cast<float>(own_ms - other_ms) / 1000 : 0;
+}
+
+bool meet_before_flag(float gap, float gain_s, const Tick& tick) {
+    constexpr float within_reach_s = 1.5F;
+    constexpr float foreseeable = 20;  // laps: later there are other tires, or a stop
+    return gain_s > 0
+           && gap - gain_s * std::min(tick.laps_to_go.value_or(foreseeable), foreseeable) < within_reach_s;
+}
+
 // In the last laps: before them the other may serve his seconds at a stop.
 bool wins_place_at_flag(const Tick& tick) {
     constexpr float last_laps = 3;
@@ -50,6 +71,16 @@ float in_hand_at_flag(const Tick& tick) {
     const auto& behind = tick.place.behind;
     if (!behind) return std::numeric_limits<float>::infinity();
     return behind->gap - std::max(lost_at_flag(*behind, tick), 0.0F);
+}
+
+bool gets_caught(const Tick& tick, const Rivals& rivals) {
+    const auto& behind = tick.place.behind;
+    return behind && meet_before_flag(in_hand_at_flag(tick), gain_of(*behind, tick, rivals), tick);
+}
+
+bool catches_next(const Tick& tick, const Rivals& rivals) {
+    const auto& ahead = tick.place.ahead;
+    return ahead && meet_before_flag(ahead->gap, -gain_of(*ahead, tick, rivals), tick);
 }
 
 bool has_to_hold_back(const Tick& tick) {
@@ -100,16 +131,18 @@ Aim aim_of(const Tick& tick, const Rivals& rivals) {
     if (laps < 4) {
         if (may_attack(tick, rivals) || (is_next_to_points && !wins_place_at_flag(tick))) return Aim::attack;
         const auto& behind = tick.place.behind;
-        return !has_points || (behind && behind->gap < under_attack_s) ? Aim::careful : Aim::protect;
+        const bool is_pressed = behind && behind->gap < under_attack_s;
+        if (!is_pressed && catches_next(tick, rivals) && !wins_place_at_flag(tick)) return Aim::attack;
+        return !has_points || is_pressed ? Aim::careful : Aim::protect;
     }
     if (laps < 6) return has_points && !may_attack(tick, rivals) ? Aim::careful : Aim::attack;
     if (position == last_place_with_points || is_next_to_points) return Aim::attack;
     return tyres <= fit ? Aim::careful : Aim::attack;
 }
 
-bool has_chaser(const Tick& tick) {
+bool has_chaser(const Tick& tick, const Rivals& rivals) {
     constexpr float within_reach_s = 5;
-    return in_hand_at_flag(tick) < within_reach_s;
+    return in_hand_at_flag(tick) < within_reach_s || gets_caught(tick, rivals);
 }
 
 }

@@ -23,6 +23,10 @@ inline constexpr float spent_tyres = 0.6F;
 // Below 0 his place is lost, unless he pulls away. Infinite when nobody is behind.
 [[nodiscard]] float in_hand_at_flag(const Tick& tick);
 
+// At their pace the car behind gets to him before the flag, or he to the one ahead: a gap alone is not safe.
+[[nodiscard]] bool gets_caught(const Tick& tick, const Rivals& rivals);
+[[nodiscard]] bool catches_next(const Tick& tick, const Rivals& rivals);
+
 // Whether he can have the place ahead now, and has to fight for it.
 [[nodiscard]] bool may_attack(const Tick& tick, const Rivals& rivals);
 
@@ -36,6 +40,6 @@ enum class Aim : std::uint8_t { attack, careful, protect };
 inline constexpr std::int32_t last_place_with_points = 10;
 
 // Somebody behind who could take his place in the last laps: without one, there is nothing to hold.
-[[nodiscard]] bool has_chaser(const Tick& tick);
+[[nodiscard]] bool has_chaser(const Tick& tick, const Rivals& rivals);
 
 }

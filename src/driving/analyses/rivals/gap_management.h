@@ -14,7 +14,7 @@ namespace driving {
 // car. In a fight that lasts the driver hears once a lap which lap time it takes.
 struct GapManagement {
     static bool matters(const Tick& tick);
-    void judge(const Tick& tick, Lines& lines);
+    void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
 
 private:

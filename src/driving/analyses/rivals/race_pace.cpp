@@ -73,12 +73,12 @@ std::optional<RacePace::Chase> RacePace::chase(const std::optional<Neighbour>& n
     const auto car = std::ranges::find(tick.standings.opponents, neighbour->id, &OpponentData::id);
     const auto other = rivals.pace_of(neighbour->id);
     if (car == tick.standings.opponents.end() || !own || !other) return std::nullopt;
-    const float gain = *own - *other, until = std::ceil(neighbour->gap / std::fabs(gain));
+    const float gain = *own - *other, until = neighbour->gap / std::fabs(gain);
     const bool is_plausible = std::fabs(gain) <= std::max(0.25F * *own, 3.0F);
     if (!is_plausible || std::fabs(gain) <= least_gain_s
         || until > std::min(longest_laps, tick.laps_to_go.value_or(longest_laps)))
         return std::nullopt;
-    return Chase{&*car, neighbour->gap, gain, std::max(static_cast<std::int32_t>(until), 1)};
+    return Chase{&*car, neighbour->gap, gain, std::max(static_cast<std::int32_t>(std::ceil(until)), 1)};
 }
 
 RacePace::Line RacePace::threat(const Tick& tick, const Rivals& rivals, std::optional<float> own) {

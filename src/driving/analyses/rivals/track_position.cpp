@@ -40,6 +40,7 @@ struct TrackPosition::Situation {
     std::optional<float> ahead, behind;  // s
     float in_hand;                       // s, over the car behind
     float tyres;
+    bool gets_caught;
 };
 
 bool TrackPosition::matters(const Tick& tick) {
@@ -54,23 +55,24 @@ void TrackPosition::judge(const Tick& tick, Lines& lines, Analyses& all) {
     const auto gap_to = [](const std::optional<Neighbour>& car) {
         return car ? std::optional(car->gap) : std::nullopt;
     };
+    const Rivals& rivals = all.get<Rivals>();
     const Situation now{.position = tick.place.position,
                         .laps = whole_laps(*tick.laps_to_go),
                         .ahead = gap_to(tick.place.ahead),
                         .behind = gap_to(tick.place.behind),
                         .in_hand = in_hand_at_flag(tick),
-                        .tyres = tyre_fitness(tick)};
+                        .tyres = tyre_fitness(tick),
+                        .gets_caught = gets_caught(tick, rivals)};
     if (!now.ahead && !now.behind) return;  // nobody to fight
     if (now.laps <= 1) return;              // the radio tells the last one
     constexpr float in_sight_s = 5;
-    const Rivals& rivals = all.get<Rivals>();
     const Aim aim = aim_of(tick, rivals);
     const bool tyres_are_done = now.tyres < spent_tyres;
     const std::string_view opinion = key_for(aim, now);
     Radio& radio = all.get<Radio>();
     const bool has_to_hold = aim == Aim::protect && !tyres_are_done;
     const bool has_nothing_to_lose = tick.place.position == tick.place.field || in_hand_at_flag(tick) < 0
-                                     || (has_to_hold && !has_chaser(tick));
+                                     || (has_to_hold && !has_chaser(tick, rivals));
     // "Only attack if it's safe."
     const bool is_about_attack =
         aim == Aim::attack || opinion == "trackpos.marginal_points" || opinion == "trackpos.marginal_general";
@@ -125,7 +127,7 @@ std::string_view TrackPosition::key_for(Aim aim, const Situation& now) {
             if (now.laps < 4 && has_points)
                 return has_podium ? "trackpos.protect_podium" : "trackpos.protect_points";
             if (now.tyres < spent_tyres) return "trackpos.protect_tires";
-            if (!now.behind) return "trackpos.protect_general";
+            if (!now.behind || now.gets_caught) return "trackpos.protect_general";
             return now.in_hand > 3 ? "trackpos.protect_gap_comfortable" : "trackpos.protect_consistency";
     }
     return {};

@@ -163,6 +163,59 @@ TEST_F(RacePlan, a_lead_that_his_stop_will_cost_is_not_safe) {
     EXPECT_THAT(advice(), ElementsAre("position.leader_mid_comfortable")) << "as often as the other";
 }
 
+TEST_F(RacePlan, no_place_is_safe_from_a_quicker_car_or_held_by_who_catches_the_next) {
+    const struct {
+        std::int32_t position;
+        float laps_to_go, behind;
+        std::int32_t behind_gains_ms, gains_on_ahead_ms;  // a lap; that one is 4.8 s away
+        std::string_view strategy, on_place;
+        std::int32_t laps = 6, lap = 0;  // that the others are on, and he when it is another
+    } cases[] = {{1, 2.9F, 2, 0, 0, "position.leader_final_comfortable", ""},
+                 {1, 2.9F, 2, 800, 0, "", ""},
+                 {1, 10, 9, 200, 0, "position.leader_mid_comfortable", ""},
+                 {1, 10, 9, 800, 0, "", ""},
+                 {1, 10, 9, 800, 0, "", "", 3},
+                 {1, 10, 9, 0, 0, "position.leader_mid_comfortable", "", 3},
+                 {1, 10, 9, 0, 0, "", "", 2, 3},  // it has yet to end its first flying lap
+                 {1, 10, 2, 800, 0, "position.leader_early_comfortable", "", 2},  // from the grid
+                 {3, 2.9F, 6, 500, 0, "position.podium_final_secure", ""},
+                 {3, 2.9F, 6, 2000, 0, "", "trackpos.protect_podium"},
+                 {3, 2.9F, 6, 0, 500, "position.podium_final_secure", ""},
+                 {3, 2.9F, 6, 0, 1500, "", "trackpos.worth_podium"},
+                 {8, 2.9F, 4, 0, 500, "position.points_final_hold", "trackpos.protect_points"},
+                 {8, 2.9F, 4, 0, 1500, "", "trackpos.worth_gap_chase"},
+                 {8, 2.9F, 7, 2000, 0, "position.points_final_hold", "trackpos.protect_points"}};
+    for (const auto& now : cases) {
+        SCOPED_TRACE(fmt::format("P{}, {} and {} ms a lap, {} laps", now.position, now.behind_gains_ms,
+                                 now.gains_on_ahead_ms, now.laps));
+        analyses.get<Rivals>() = {};
+        for (std::int32_t lap = 1; lap <= now.laps; ++lap) {
+            frame.lap_number = lap;
+            frame.last_lap_time_ms = 100'000 + lap;
+            telemetry::OpponentData ahead{.id = 1, .lap_number = lap, .is_active = true}, behind = ahead;
+            behind.id = 2;
+            ahead.last_lap_time_ms = ahead.best_lap_time_ms = 100'000 + lap + now.gains_on_ahead_ms;
+            behind.last_lap_time_ms = behind.best_lap_time_ms = 100'000 + lap - now.behind_gains_ms;
+            tick.standings.opponents = {ahead, behind};
+            tick.standings.player_last_lap_time_ms = tick.standings.player_best_lap_time_ms = 100'000 + lap;
+            analyses.get<Rivals>().observe(tick);
+        }
+        frame.lap_number = now.lap > 0 ? now.lap : now.laps;
+        tick.laps_to_go = now.laps_to_go;
+        tick.place = {.position = now.position, .field = 20, .behind = Neighbour{2, now.behind}};
+        if (now.position > 1) tick.place.ahead = Neighbour{1, 4.8F};
+        const auto hears = [&](auto analysis) {
+            analyses.get<Radio>() = {};
+            const auto heard = drive(analysis, 20);
+            return heard.empty() ? "" : heard.front();
+        };
+        EXPECT_EQ(hears(PositionStrategy()), now.strategy);
+        if (now.position > 1) {
+            EXPECT_EQ(hears(TrackPosition()), now.on_place);
+        }
+    }
+}
+
 TEST_F(RacePlan, the_seconds_that_the_flag_adds_decide_what_a_gap_is_worth) {
     const struct {
         std::int32_t position;
@@ -386,6 +439,33 @@ TEST_F(RacePlan, the_gaps_set_the_aim_and_the_lap_time_that_it_takes) {
     }
 }
 
+TEST_F(RacePlan, a_gap_is_enough_when_it_lasts_to_the_flag) {
+    for (const auto& [laps_to_go, heard] :
+         {std::pair(10.0F, "gapmgmt.target_losing"), {1.5F, "gapmgmt.target_already_enough"}}) {
+        GapManagement management;
+        tick.laps_to_go = laps_to_go;
+        tick.place = {.position = 5, .field = 20, .behind = Neighbour{6, 1.9F}};
+        drive(management, 10);
+        end_lap(management, 99);
+        for (const float gap : {2.4F, 2.15F, 1.9F}) {
+            tick.place.behind->gap = gap;
+            end_lap(management, 100);
+        }
+        EXPECT_THAT(drive(management, 30), ElementsAre(heard)) << laps_to_go;
+    }
+    tick.laps_to_go = 10;
+    for (const std::int32_t gains_ms : {0, 800}) {
+        GapManagement management;
+        tick.place = {.position = 5, .field = 20, .behind = Neighbour{6, 7}, .is_alone = true};
+        tick.standings.player_last_lap_time_ms = tick.standings.player_best_lap_time_ms = 100'000;
+        tick.standings.opponents = {{.id = 6,
+                                     .lap_number = frame.lap_number,
+                                     .last_lap_time_ms = 100'000 - gains_ms,
+                                     .best_lap_time_ms = 100'000 - gains_ms}};
+        EXPECT_EQ(drive(management, 10).size(), gains_ms == 0) << "nobody is near, yet";
+    }
+}
+
 TEST_F(RacePlan, a_lap_time_to_aim_for_comes_of_three_clean_laps) {
     struct Case {
         std::string_view what;
@@ -475,7 +555,8 @@ TEST_F(RacePlan, whoever_is_faster_gets_there) {
         {1.9F, 99, 20, 100, "racepace.threat_critical"}, {4, 99, 20, 100, "racepace.threat_high"},
         {10, 99.7F, 20, 100, "racepace.threat_medium"},  {20, 99.7F, 2, 101, "racepace.attack_near"},
         {20, 100, 10, 101, "racepace.attack_far"},       {20, 100, 10, 100, "racepace.trend_stable"},
-        {5, 60, 10, 100, "racepace.trend_stable"},       {10, 99.7F, 20, 100, "racepace.trend_stable", 30}};
+        {5, 60, 10, 100, "racepace.trend_stable"},       {10, 99.7F, 20, 100, "racepace.trend_stable", 30},
+        {5, 98, 20, 100, "racepace.threat_high", 2.99F}};  // on the last lap
     for (const Case& now : cases) {
         SCOPED_TRACE(now.heard);
         tick.laps_to_go = now.laps_to_go;
