@@ -56,7 +56,9 @@ bool starts_short_of_fuel(const Tick& tick) {
     const auto to_go = laps_to_drive(tick);
     if (!tick.race || !to_go || !fuel || !(*fuel > 0) || !tank) return false;
     const float laps = tick.coaching_state.fuel.get()->laps_with(*fuel, tick.frame.fuel_estimated_laps);
-    if (!(laps > 0) || laps >= share_to_get_home * *to_go) return false;
+    // Held against the whole race: of the laps that are left, the same gap is a larger share with each one.
+    const float missing = *to_go - laps, all = tick.laps_driven + *to_go;
+    if (!(laps > 0) || missing <= (1 - share_to_get_home) * all) return false;
     const float stint = std::max(laps * *tank / *fuel, laps);
     const auto stops_after = [&](float first_stint) {
         return std::max(std::ceil((*to_go - first_stint) / stint), 0.0F);

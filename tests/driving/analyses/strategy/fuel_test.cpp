@@ -201,6 +201,16 @@ TEST_F(FuelLines, who_starts_with_too_little_and_plans_no_stop_hears_it_once) {
     }
 }
 
+TEST_F(FuelLines, what_he_can_nearly_save_is_no_larger_on_the_second_lap) {
+    for (const std::int32_t lap : {1, 2}) {
+        frame.fuel_estimated_laps = 7.2F - static_cast<float>(lap);
+        at_lap(lap, 3 * frame.fuel_estimated_laps);
+        frame.current_lap_time_ms = 50'000;
+        tick.laps_to_go = static_cast<float>(9 - lap);
+        EXPECT_EQ(hear(analysis), Keys{}) << "lap " << lap;
+    }
+}
+
 // As in Forza Motorsport
 TEST_F(FuelLines, a_share_of_the_tank_in_a_race_of_unknown_length) {
     frame.session = {};
