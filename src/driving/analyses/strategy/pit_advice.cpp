@@ -95,9 +95,12 @@ PitAdvice pit_advice(const Tick& tick) {
         return PitAdvice{stops, tick.texts.translate(key, {{"n", std::to_string(number)}})};
     };
     if (!has_use_for_stop(tick)) return because(stay_out, "safetycar.why_no_need");
-    if (pit_lane_is_closed(tick)) return because(stay_out, "safetycar.why_closed");
-    const bool has_no_choice =
-        needs_mending(tick) || (needs_service(tick) && !needs_no_fuel_stop(tick) && !is_last_lap(tick));
+    const bool has_to_be_served = needs_service(tick) && !needs_no_fuel_stop(tick) && !is_last_lap(tick);
+    if (pit_lane_is_closed(tick)) {
+        const bool runs_dry = has_to_be_served && runs_dry_before_flag(tick) && !has_to_stay_out(tick);
+        return runs_dry ? because(box, "safetycar.why_runs_dry") : because(stay_out, "safetycar.why_closed");
+    }
+    const bool has_no_choice = needs_mending(tick) || has_to_be_served;
     if (is_too_late_for_stop(tick) && !has_no_choice)
         return because(stay_out, "safetycar.why_few_laps", std::lround(std::ceil(*tick.laps_to_go)));
 

@@ -327,6 +327,16 @@ TEST_F(BehindSafetyCar, what_to_do) {
          [](SafetyCarPeriod& race) { race.frame.session.pit_lane = telemetry::PitLaneRule::Closed; }},
         {"safetycar.deploy_stay_out",
          [](SafetyCarPeriod& race) {
+             race.has_fuel_for(2);
+             race.frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+         }},
+        {"safetycar.deploy_pit_now",  // he would stop on the road
+         [](SafetyCarPeriod& race) {
+             race.has_fuel_for(0.8F);
+             race.frame.session.pit_lane = telemetry::PitLaneRule::Closed;
+         }},
+        {"safetycar.deploy_stay_out",
+         [](SafetyCarPeriod& race) {
              race.wears_out_tyres();
              race.tick.laps_to_go = 1.5F;
          }},
