@@ -128,7 +128,8 @@ constexpr std::array table{
                         .lines = "level6_undercut_overcut",
                         .when = Undercut::matters},
                        Sink::throttled),
-    analysis<SafetyCar>("safety_car_coach", Cadence::strategy,
+    // Others see at once that he may fight again, and would speak before the green flag.
+    analysis<SafetyCar>("safety_car_coach", Cadence::every_tick,
                         {.level = 6, .category = "level6_safety_car", .when = SafetyCar::matters},
                         Sink::throttled),
     analysis<FuelStrategy>("fuel_strategy_advisor", Cadence::strategy,

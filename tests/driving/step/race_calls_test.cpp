@@ -91,6 +91,20 @@ TEST_F(RaceEngineer, behind_the_green_flag_comes_what_is_still_news) {
     EXPECT_THAT(heard(), Not(Contains(HasSubstr("Watch your fuel")))) << "he has more than he needs";
 }
 
+TEST_F(RaceEngineer, nobody_is_sent_after_a_place_before_the_green_flag) {
+    add_car(1, 4, 0.8F);
+    frame.lap_number = 4;
+    for (int ticks = 0; ticks < 5; ++ticks) {
+        frame.session.safety_car_status = telemetry::safety_car::full;
+        race(40 + 0.7 * ticks, 0.1);
+        found.clear();
+        frame.session.safety_car_status = telemetry::safety_car::none;
+        race(3, 0.1);
+        ASSERT_FALSE(found.empty());
+        EXPECT_THAT(found.front().key, HasSubstr("green_flag"));
+    }
+}
+
 TEST_F(RaceEngineer, a_short_race_by_time_needs_no_stop_and_knows_who_laps_the_driver) {
     frame.session.total_race_laps.reset();
     frame.session.time_remaining_ms = 480'000;
