@@ -162,7 +162,7 @@ std::vector<BroadcastEvent> SpectatorEvents::overtakes(const Cars& cars) {
                    && (!is_ahead(**passer, **other)
                        || !is_a_pass(pass.places->to, (*passer)->speed, (*other)->speed)));
     };
-    std::ranges::move(in_doubt_.settled(now_, is_none), std::back_inserter(events));
+    std::ranges::move(passes_.settled(now_, is_none), std::back_inserter(events));
     return events;
 }
 
@@ -181,7 +181,6 @@ bool SpectatorEvents::has_changed_sides(const Car& other, const Car& car, std::u
 std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uint16_t from,
                                                         const Cars& cars) {
     constexpr float near = 0.02F;
-    constexpr std::int32_t swaps_back_within = 12'000;
     const Car* overtaken = nullptr;
     for (const Car* other : cars) {
         if (other == &car || other->laps != car.laps || !is_racing(*other)
@@ -195,17 +194,14 @@ std::optional<BroadcastEvent> SpectatorEvents::overtake(const Car& car, std::uin
         if (!overtaken || distance_on_lap(*other, car) < distance_on_lap(*overtaken, car)) overtaken = other;
     }
     if (!overtaken || !is_racing(car)) return std::nullopt;
-    const auto [last, is_first] = last_overtakes_.try_emplace(pair_of(car, *overtaken), now_);
-    if (!is_first && now_ >= last->second && now_ - last->second < swaps_back_within) return std::nullopt;
-    last->second = now_;
     BroadcastEvent found = event(Type::Overtake, car, fmt::format("P{}→P{}", from, car.position));
     found.places = {from, car.position};
     if (overtaken->position == car.position + 1)
         found.driver2_name = if_any(client_->driver_name(overtaken->car_index));
     // Behind the line the game orders the cars anew, one after the other, and some swap places for seconds.
-    if (is_ahead(car, *overtaken) && !PassesInDoubt::is_in_doubt(car.speed, overtaken->speed)) return found;
-    in_doubt_.add(std::move(found), overtaken->car_index);
-    return std::nullopt;
+    const bool is_in_doubt =
+        !is_ahead(car, *overtaken) || ToldPasses::is_in_doubt(car.speed, overtaken->speed);
+    return passes_.add(std::move(found), overtaken->car_index, is_in_doubt);
 }
 
 std::vector<BroadcastEvent> SpectatorEvents::pit_visits(const Cars& cars) {

@@ -55,8 +55,7 @@ private:
     std::map<std::uint16_t, std::uint16_t> laps_;
     std::set<std::uint16_t> home_;
     std::map<std::uint16_t, Place> places_;
-    std::map<Pair, std::int32_t> last_overtakes_;
-    PassesInDoubt in_doubt_;
+    ToldPasses passes_;
     std::map<std::uint16_t, PitState> pit_states_;
     std::map<Pair, Battle> battles_;
     RecentEvents recent_;

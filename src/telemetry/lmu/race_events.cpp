@@ -116,7 +116,9 @@ void RaceEvents::find_passes(const Cars& cars, double now) {
             const bool a_passed = a.car->place < b.car->place && a.before->place > b.before->place;
             if (a_passed && is_a_pass(a.car->place, a.car->speed, b.car->speed) && a.car->is_close_to(*b.car)
                 && a.before->is_close_to(*b.before))
-                passes_.try_emplace({a.id, b.id}, Pass{.seen_at = now, .place_before = a.before->place});
+                if (new_passes_.erase({b.id, a.id}) == 0)
+                    new_passes_.try_emplace({a.id, b.id},
+                                            Pass{.seen_at = now, .place_before = a.before->place});
         }
 }
 
@@ -124,29 +126,29 @@ void RaceEvents::find_passes(const Cars& cars, double now) {
 RaceEvents::Events RaceEvents::settled_passes(const Cars& cars, double now) {
     constexpr double settled = 0.3;
     Events events;
-    for (auto& [pair, pass] : passes_) {
+    std::erase_if(new_passes_, [&](const auto& each) {
+        const auto& [pair, pass] = each;
         const auto passer = cars.find(pair.first), passed = cars.find(pair.second);
-        if (pass.is_told || now - pass.seen_at < settled || passer == cars.end() || passed == cars.end())
-            continue;
-        pass.is_told = true;
+        if (now - pass.seen_at < settled || passer == cars.end() || passed == cars.end()) return false;
         BroadcastEvent overtake = event(Type::Overtake, *passer);
         overtake.places = {pass.place_before, passer->second.place};
         overtake.detail = fmt::format("P{}->P{}", overtake.places->from, overtake.places->to);
         overtake.driver2_name = if_any(passed->second.driver);
         overtake.time_ms = event_time(now);
-        if (PassesInDoubt::is_in_doubt(passer->second.speed, passed->second.speed))
-            in_doubt_.add(std::move(overtake), passed->first);
-        else
-            events.push_back(std::move(overtake));
-    }
+        const bool is_in_doubt = ToldPasses::is_in_doubt(passer->second.speed, passed->second.speed);
+        if (auto told = passes_.add(std::move(overtake), passed->first, is_in_doubt))
+            events.push_back(*std::move(told));
+        return true;
+    });
     const auto is_none = [&](const BroadcastEvent& pass, std::int32_t id, bool is_due) {
         const auto passer = cars.find(pass.car_index), passed = cars.find(id);
         if (passed == cars.end()) return false;
         return passed->second.in_pits
                || (is_due && passer != cars.end()
-                   && !is_a_pass(pass.places->to, passer->second.speed, passed->second.speed));
+                   && (passer->second.place > passed->second.place
+                       || !is_a_pass(pass.places->to, passer->second.speed, passed->second.speed)));
     };
-    append(events, in_doubt_.settled(event_time(now), is_none));
+    append(events, passes_.settled(event_time(now), is_none));
     return events;
 }
 
@@ -176,8 +178,8 @@ const std::deque<BroadcastEvent>& RaceEvents::step(const Scene& scene) {
         scene.phase == green_flag || scene.phase == full_course_yellow || scene.phase == session_over;
     Events events;
     if (!is_driven) {
-        passes_.clear();
-        in_doubt_ = {};
+        new_passes_.clear();
+        passes_ = {};
     } else if (last_time_ < now && last_time_) {
         events = since_before(cars, best_lap, now);
     }

@@ -35,7 +35,6 @@ private:
     struct Pass {
         double seen_at;  // s
         int place_before;
-        bool is_told = false;
     };
     [[nodiscard]] static Cars cars_of(const Scene& scene);
     [[nodiscard]] static BroadcastEvent event(BroadcastEventType type, const Cars::value_type& car);
@@ -47,8 +46,8 @@ private:
 
     std::optional<double> last_time_, best_lap_;
     Cars before_;
-    std::map<std::pair<std::int32_t, std::int32_t>, Pass> passes_;  // by who passed whom
-    PassesInDoubt in_doubt_;
+    std::map<std::pair<std::int32_t, std::int32_t>, Pass> new_passes_;  // by who passed whom
+    ToldPasses passes_;
     RecentEvents recent_;
 };
 

@@ -88,7 +88,7 @@ struct AccEvents : testing::Test {
     [[nodiscard]] const std::deque<BroadcastEvent>& found() const { return events.recent().all(); }
 };
 
-TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_not_when_it_is_taken_back) {
+TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_its_answer_once_it_has_lasted) {
     const std::map<int, Racer> before{{7, {4}}, {2, {3, 0.51F}}}, after{{7, {3, 0.51F}}, {2, {4}}};
     show(before);
     for (int frame = 0; frame < 8; ++frame) show(after);
@@ -104,9 +104,15 @@ TEST_F(AccEvents, an_overtake_counts_on_the_ninth_frame_and_not_when_it_is_taken
     EXPECT_EQ(event.driver2_name, "Chloé Castelli");
     EXPECT_EQ(event.message, "Hugo Huber P4→P3");
 
-    now += 11'000;
-    for (int frame = 0; frame < 20; ++frame) show(before);
+    now += 4000;
+    for (int frame = 0; frame < 80; ++frame) show(before);
     EXPECT_EQ(found().size(), 1U);
+    for (int frame = 0; frame < 30; ++frame) show(before);
+    ASSERT_EQ(found().size(), 2U);
+    EXPECT_EQ(found()[1].driver_name, "Chloé Castelli");
+    for (int frame = 0; frame < 20; ++frame) show(after);
+    for (int frame = 0; frame < 120; ++frame) show(before);
+    EXPECT_EQ(found().size(), 2U) << "he is where he was told to be";
 }
 
 TEST_F(AccEvents, name_who_drives_the_car_at_that_time) {

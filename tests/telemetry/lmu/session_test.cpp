@@ -113,8 +113,18 @@ TEST_F(LmuEvents, a_pass_on_the_road_is_told_once_and_a_little_later) {
     cars[0].place = 4, cars[1].place = 5;
     look();
     cars[0].place = 5, cars[1].place = 4;
-    for (int i = 0; i < 5; ++i) look();
-    EXPECT_EQ(count(Type::Overtake), 2U);  // the other car's answer, but not the same pass again
+    for (int i = 0; i < 20; ++i) look();
+    EXPECT_EQ(count(Type::Overtake), 1U) << "he is where he was told to be";
+}
+
+TEST_F(LmuEvents, who_passes_the_same_car_again_is_told_again) {
+    std::size_t told = 0;
+    for (const double later : {0, 5, 30, 60, 90}) {
+        session_time += later;
+        std::swap(cars[0].place, cars[1].place);
+        for (int i = 0; i < 20; ++i) look();
+        EXPECT_EQ(count(Type::Overtake), ++told) << later;
+    }
 }
 
 TEST_F(LmuEvents, who_drives_past_a_wreck_has_passed_nobody_unless_he_leads_now) {
