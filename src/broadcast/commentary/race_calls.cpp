@@ -13,7 +13,8 @@ namespace commentary {
 
 namespace {
 
-// Who is on his way into the pits lets the others by, and who is disqualified drives for nothing.
+// Who is on his way into the pits lets the others by, and who is disqualified drives for nothing. A pass may
+// have been answered before anybody could tell it, and who has won is no new leader.
 bool is_hollow(const Happening& what, const overlays::Field& field, const Stewards& stewards) {
     const auto is_disqualified = [&](const auto* event) {
         return event && stewards.has_disqualified(event->car);
@@ -29,7 +30,11 @@ bool is_hollow(const Happening& what, const overlays::Field& field, const Stewar
         return true;  // withdrawn
     const overlays::Car* passed =
         pass && pass->passed ? overlays::find_passed(field, *pass->passed, pass->car) : nullptr;
-    return passed && (!passed->is_on_track() || stewards.has_disqualified(*passed));
+    const overlays::Car* by = pass ? find_car(field, pass->car) : nullptr;
+    if (by && by->has_finished == true && pass->to == 1) return true;
+    return passed
+           && (!passed->is_on_track() || stewards.has_disqualified(*passed)
+               || (by && by->race_position > passed->race_position));
 }
 
 }

@@ -72,6 +72,12 @@ TEST_F(Analyst, remembers_where_a_driver_came_from) {
     EXPECT_TRUE(answer(finish(0, 90'000)).starts_with("race_finish_reply"));
 }
 
+TEST_F(Analyst, praises_no_move_that_was_answered_meanwhile) {
+    see(10'000, {0, 1, 2, 3, 4, 5});
+    EXPECT_EQ(answer(pass(4, 5, 4, 9000)), "none");
+    EXPECT_TRUE(answer(pass(3, 5, 4, 9000)).starts_with("overtake_reply"));
+}
+
 TEST_F(Analyst, takes_nobody_for_a_climber_who_only_stayed_out) {
     see(0, {0, 1, 2, 3, 4, 5});
     see(10'000, {0, 2, 3, 4, 1, 5}, 1);

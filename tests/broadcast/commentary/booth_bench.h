@@ -128,6 +128,9 @@ struct BoothBench : private BoothOutput {
     void report_pass(std::int32_t car_id, std::int32_t from, std::int32_t to) {
         report(telemetry::BroadcastEventType::Overtake, car_id);
         race.frame.broadcast_events.back().places = {from, to};
+        auto& cars = race.frame.opponents.opponents;
+        const auto other = std::ranges::find(cars, to, &overlays::Car::race_position);
+        if (other != cars.end()) std::swap(other->race_position, car(car_id).race_position);
     }
     void report_best_lap(std::int32_t car_id, std::int32_t lap_time_ms) {
         report(telemetry::BroadcastEventType::BestSessionLap, car_id);

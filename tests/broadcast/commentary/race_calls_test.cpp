@@ -161,6 +161,34 @@ TEST_F(Calls, cheer_a_pass_for_the_lead_but_nobody_who_inherits_it) {
     }
 }
 
+TEST_F(Calls, no_pass_that_was_answered_before_they_could_tell_it) {
+    start_race();
+    run_until(20);
+    line_lasts = std::chrono::seconds(6);
+    report(Type::Penalty, 5);
+    at(22, [&] {
+        report_pass(4, 5, 4);
+        race.frame.broadcast_events.back().driver2_name = driver_of(3);
+    });
+    at(24, [&] { set_order({0, 1, 2, 3, 4, 5}); });
+    run_until(50);
+    EXPECT_EQ(count("penalty"), 1);
+    EXPECT_EQ(count("overtake"), 0);
+}
+
+TEST_F(Calls, no_new_leader_who_has_won) {
+    start_race();
+    run_until(20);
+    said.clear();
+    line_lasts = std::chrono::seconds(4);
+    report_pass(1, 2, 1);
+    race.frame.session.session_phase = phases::over;
+    car(1).has_finished = true;
+    run_until(40);
+    EXPECT_EQ(count("finisher"), 1);
+    EXPECT_EQ(count("overtake"), 0);
+}
+
 TEST_F(Calls, join_two_reports_of_one_contact) {
     start_race();
     enter_cars(10);
