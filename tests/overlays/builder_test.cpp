@@ -991,6 +991,27 @@ TEST_F(Feeds, a_gap_has_a_trend_from_its_thirtieth_tick) {
     }
 }
 
+TEST_F(Feeds, a_chase_of_tenths_a_lap_has_a_trend_from_the_third_lap) {
+    struct Case {
+        std::int32_t lap, last_lap_ms;  // of the one behind
+        std::string trend;
+    };
+    for (const Case& each : {Case{3, 99'700, "closing"},
+                             {3, 99'900, "stable"},
+                             {3, 100'400, "extending"},
+                             {3, 130'000, "stable"},
+                             {2, 99'000, "stable"}}) {
+        frame.opponents = {};
+        frame.opponents.player_position = 2;
+        frame.opponents.gap_to_ahead = 2.0F;
+        frame.lap_number = each.lap;
+        frame.last_lap_time_ms = each.last_lap_ms;
+        add_car(7, 1).lap_number = each.lap;
+        run(40);
+        EXPECT_EQ(feed<BattleBoxData>("battle_box")->ahead->gap_trend, each.trend) << each.last_lap_ms;
+    }
+}
+
 TEST_F(Feeds, a_car_in_its_box_is_not_ahead_of_the_one_before_it) {
     for (const auto& [place, behind] : {std::pair(1, 0), {2, 5000}, {3, 3000}})
         add_car(place, place).delta_to_leader_ms = behind;

@@ -12,6 +12,23 @@ namespace {
 
 bool is_fight(std::int32_t gap_ms) { return gap_ms <= 1500; }
 
+// What the one behind has won with his last lap, if both have driven theirs
+std::optional<std::int32_t> gain_on(const Car& front, const Car& back) {
+    constexpr std::int32_t most_by_driving = 5'000;  // ms; by more, one of them has stopped
+    const auto theirs = plausible(front.last_lap_time_ms), own = plausible(back.last_lap_time_ms);
+    const std::int32_t gain = theirs.value_or(0) - own.value_or(0);
+    return theirs && own && std::abs(gain) <= most_by_driving ? std::optional(gain) : std::nullopt;
+}
+
+// A chase goes on for laps: in any few seconds it wins him hundredths. A race's first lap tells who started
+// ahead.
+std::string_view trend_of_laps(const Car& front, const Car& back) {
+    constexpr std::int32_t tells = 200;  // ms
+    const std::int32_t gain =
+        std::min(front.lap_number, back.lap_number) > 2 ? gain_on(front, back).value_or(0) : 0;
+    return gain >= tells ? "closing" : gain <= -tells ? "extending" : "stable";
+}
+
 ComparedDriver compared(const Car& car) {
     return {*car.race_position,
             car.name,
@@ -72,9 +89,11 @@ std::optional<BattleBoxData> battle_box(const Moment& now, GapTrendWindows& tren
         const auto interval = car ? now.field.interval(places < 0 ? *focused : *car) : std::nullopt;
         if (!(interval >= 0)) return std::nullopt;
         const float gap = static_cast<float>(*interval) / 1000;
-        const auto trend = now.field.on_best_laps || focused->has_finished == true
-                               ? ""  // nobody fights
-                               : trends.battle_gap_trend(focused->id, car->id, gap, now.tick.at);
+        const bool is_over = now.field.on_best_laps || focused->has_finished == true;  // nobody fights
+        std::string_view trend =
+            is_over ? "" : trends.battle_gap_trend(focused->id, car->id, gap, now.tick.at);
+        if (trend == "stable")
+            trend = places < 0 ? trend_of_laps(*car, *focused) : trend_of_laps(*focused, *car);
         return BattleEntry{.position = *car->race_position,
                            .name = car->name,
                            .car_number = car->car_number,
@@ -119,13 +138,8 @@ std::optional<DriverComparisonData> MainFight::driver_comparison(const Moment& n
     DriverComparisonData data{.front = compared(*best->front),
                               .back = compared(*best->back),
                               .gap_ms = best->gap_ms,
-                              .gain_ms = {},
+                              .gain_ms = gain_on(*best->front, *best->back),
                               .is_fight = best->fights()};
-    if (data.front.last_lap_ms && data.back.last_lap_ms) {
-        constexpr std::int32_t most_by_driving = 5'000;  // ms; by more, one of them has stopped
-        const std::int32_t gain = *data.front.last_lap_ms - *data.back.last_lap_ms;
-        if (std::abs(gain) <= most_by_driving) data.gain_ms = gain;
-    }
     return data;
 }
 
