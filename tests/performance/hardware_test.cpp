@@ -46,9 +46,18 @@ TEST(Hardware, takes_the_adapter_that_a_game_would_draw_on) {
 }
 
 TEST(Hardware, knows_models_by_name_and_reports_the_others_once) {
-    EXPECT_EQ(tier_of("AMD Radeon RX 9070 XT"), Ultra);
-    EXPECT_EQ(tier_of("AMD Radeon RX 9070"), High);
-    EXPECT_EQ(tier_of("AMD Radeon RX 6800"), Low);
+    for (const auto& [name, tier] : {std::pair("AMD Radeon RX 9070 XT", Ultra),
+                                     {"AMD Radeon RX 9070", High},
+                                     {"AMD Radeon RX 6950 XT", High},
+                                     {"AMD Radeon RX 7900M", High},
+                                     {"AMD Radeon RX 7700 XT", High},
+                                     {"AMD Radeon RX 7700S", Mid},
+                                     {"AMD Radeon RX 6650 XT", Mid},
+                                     {"NVIDIA GeForce RTX 5050 Laptop GPU", Mid},
+                                     {"Intel(R) Arc(TM) B580 Graphics", Mid},
+                                     {"AMD Radeon HD 7900M Series", Low},
+                                     {"AMD Radeon RX 6800", Low}})
+        EXPECT_EQ(tier_of(name), tier) << name;
     EXPECT_EQ(model_memory_mb("NVIDIA Quadro P600"), 2048U);
     const LogCapture log;
     for (int i = 0; i < 2; ++i)
