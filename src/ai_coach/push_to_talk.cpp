@@ -1,6 +1,5 @@
 #include "ai_coach/push_to_talk.h"
 
-#include "base/threads.h"
 #include "coaching/coaching_warning.h"
 #include "settings/settings.h"
 
@@ -55,6 +54,8 @@ void PushToTalk::look(const std::stop_token& stop) {
     const auto edge = button_.step(parts_.is_held(), parts_.clock.now());
     if (edge == DebouncedButton::Edge::pressed) is_on_ ? press() : tell_that_it_is_lost("ptt.switched_off");
     if (edge == DebouncedButton::Edge::released && std::exchange(is_recording_, false)) release(stop);
+    // Who speaks as he presses is heard from his first word.
+    parts_.recogniser.listen_ahead(is_on_ && button_.may_be_pressed());
 }
 
 void PushToTalk::press() {
@@ -106,13 +107,27 @@ void PushToTalk::load_on_demand(const std::string& device) {
 void PushToTalk::release(const std::stop_token& stop) {
     log_info("PTT released - stopping voice recognition");
     sleep_unless_stopped(stop, 150ms);  // drivers let go within their last word
-    const auto heard = parts_.recogniser.stop_capture_and_transcribe();
+    in_order_.run("ptt-question", [this, question = parts_.recogniser.stop_capture()]() mutable {
+        answer(std::move(question));
+    });
+}
+
+void PushToTalk::answer(Recording question) {
+    const auto heard = parts_.recogniser.understand(std::move(question));
     if (!heard) return log_error("Failed to stop voice listening from PTT: {}", heard.error().text);
     if (heard->is_muted) tell_that_it_is_lost("ptt.silence");
     if (!heard->command) return log_info("No voice command recognized");
     log_info("Voice command recognized from PTT: {}", heard->command->log_label());
-    parts_.pool.run("ptt-answer",
-                    [carry_out = parts_.carry_out, command = *heard->command] { carry_out(command); });
+    const VoiceCommand& command = *heard->command;
+    if (parts_.obey(command)) return;
+    if (command.kind != VoiceCommand::Kind::free_form) return parts_.answer(command);
+    // The language model may take its time, and he may have asked something quick since.
+    parts_.pool.run("ptt-answer", [answer = parts_.answer, command] { answer(command); });
+}
+
+void PushToTalk::wait_until_answered() {
+    in_order_.wait_until_idle();
+    parts_.pool.wait_until_idle();
 }
 
 }

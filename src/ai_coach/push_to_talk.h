@@ -1,10 +1,8 @@
 #pragma once
 #include "ai_coach/speech/recogniser.h"
 #include "base/clock.h"
+#include "base/threads.h"
 
-#include <stop_token>
-
-class BlockingPool;
 namespace settings {
 struct Config;
 }
@@ -18,6 +16,7 @@ public:
     enum class Edge : std::uint8_t { none, pressed, released };
 
     [[nodiscard]] Edge step(bool is_down, Instant now);
+    [[nodiscard]] bool may_be_pressed() const { return !confirmed_ && pending_since_; }
 
 private:
     bool confirmed_ = false;
@@ -47,7 +46,9 @@ public:
         const Clock& clock;
         BlockingPool& pool;
         Emit pages;
-        std::function<void(const VoiceCommand&)> carry_out;         // called on the pool
+        // Called in the order in which he spoke. Only a free question is answered beside the others.
+        std::function<bool(const VoiceCommand&)> obey;  // carries out the order in it; true: that was all
+        std::function<void(const VoiceCommand&)> answer;
         std::function<bool()> has_model;                            // speech recognition is downloaded
         std::function<std::string(std::string_view key)> say = {};  // called on the pool; answers the words
     };
@@ -55,10 +56,12 @@ public:
 
     void ptt_monitor(const std::stop_token& stop);
     void look(const std::stop_token& stop = {});  // one of its ticks
+    void wait_until_answered();                   // whatever he has asked
 
 private:
     void press();
     void release(const std::stop_token& stop);
+    void answer(Recording question);
     void load_on_demand(const std::string& device);
     void tell_that_it_is_lost(std::string_view why);
 
@@ -67,6 +70,7 @@ private:
     MicrophoneCheck microphone_;
     bool is_on_ = false, is_recording_ = false;
     std::atomic<bool> whisper_load_in_progress_ = false;  // one that a press has started
+    BlockingPool in_order_{1};  // of the questions: he may ask the next while one is being understood
 };
 
 }

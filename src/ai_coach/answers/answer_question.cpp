@@ -6,6 +6,7 @@
 #include "ai_coach/questions/phrases.h"
 #include "base/log.h"
 #include "base/texts.h"
+#include "base/threads.h"
 #include "driving/coaching_state.h"
 
 namespace ai_coach {
@@ -44,8 +45,10 @@ void Answers::process_voice_command(const VoiceCommand& question) const {
         if (!was_said && !only_acknowledges(question.words))
             std::ignore = speak(sources.texts.translate("cmd.answer_unavailable"));
     }
-    // The next question may be a free one.
-    if (question.kind != VoiceCommand::Kind::free_form) free_questions.model.preload(LoadFor::question);
+    // The next question may be a free one. It does not wait for that here: it may be a quick one, too.
+    if (question.kind != VoiceCommand::Kind::free_form)
+        free_questions.pool.run("llm-preload",
+                                [&model = free_questions.model] { model.preload(LoadFor::question); });
 }
 
 Result<std::string> Answers::answer_in_writing(const VoiceCommand& question) const {

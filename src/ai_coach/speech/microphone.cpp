@@ -70,20 +70,28 @@ Microphone::Microphone(std::string name, AudioFormat format)
 }
 
 void Microphone::listen(std::span<const float> block) {
-    if (!recording_) return;
+    if (state_ == State::idle) return;
     const auto samples = samples_.lock();
     const auto channels = static_cast<std::size_t>(format_.channels);
     for (std::size_t i = 0; i < block.size() && samples->size() < max_samples_; i += channels)
         samples->push_back(saturated<std::int16_t>(block[i] * 32767));
 }
 
-void Microphone::start_recording() {
+void Microphone::record_ahead(bool is_wanted) {
+    const State wanted = is_wanted ? State::ahead : State::idle;
+    if (state_ == State::recording || state_ == wanted) return;
     samples_.lock()->clear();
-    recording_ = true;
+    state_ = wanted;
+}
+
+void Microphone::start_recording() {
+    if (state_ != State::ahead) samples_.lock()->clear();
+    state_ = State::recording;
 }
 
 Recording Microphone::stop_recording() {
-    if (!recording_.exchange(false)) return {};
+    if (state_ != State::recording) return {};
+    state_ = State::idle;
     const auto samples = samples_.lock();
     Recording recording{std::vector<float>(samples->size()), static_cast<std::uint32_t>(format_.rate)};
     std::ranges::transform(*samples, recording.samples.begin(),

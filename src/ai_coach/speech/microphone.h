@@ -41,16 +41,19 @@ public:
     // One that was unplugged delivers silence for good, even when it is back.
     [[nodiscard]] bool serves(const std::string& name) const { return name == name_ && stream_->alive(); }
 
+    // While a press is not yet sure to be one: a recording that starts meanwhile has what he said since.
+    void record_ahead(bool is_wanted);
     void start_recording();
     [[nodiscard]] Recording stop_recording();  // its first 30 s
 
 private:
+    enum class State : std::uint8_t { idle, ahead, recording };
     void listen(std::span<const float> block);
 
     const std::string name_;
     const platform::AudioFormat format_;
     const std::size_t max_samples_;
-    std::atomic<bool> recording_ = false;
+    std::atomic<State> state_ = State::idle;
     Guarded<std::vector<std::int16_t>> samples_;
     std::unique_ptr<platform::AudioStream> stream_;  // last: it calls `listen` until it ends
 };

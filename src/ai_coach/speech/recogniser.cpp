@@ -103,6 +103,11 @@ Result<> VoiceRecognizer::prepare_capture_stream(std::unique_ptr<Microphone>& mi
     return {};
 }
 
+void VoiceRecognizer::listen_ahead(bool is_wanted) {
+    if (const auto microphone = microphone_.try_lock(); microphone && *microphone)
+        (*microphone)->record_ahead(is_wanted);
+}
+
 Result<> VoiceRecognizer::start_listening(const std::string& device) {
     const auto microphone = microphone_.lock();
     TRY(prepare_capture_stream(*microphone, device));
@@ -118,10 +123,13 @@ Result<std::string> VoiceRecognizer::transcribe(Recording recording) {
     return transcribe_speech(**model, samples, *language_.get());
 }
 
-Result<Heard> VoiceRecognizer::stop_capture_and_transcribe() {
+Recording VoiceRecognizer::stop_capture() {
     log.info("Stopping voice capture...");
-    Recording recording = microphone_.with(
+    return microphone_.with(
         [](auto& microphone) { return microphone ? microphone->stop_recording() : Recording{}; });
+}
+
+Result<Heard> VoiceRecognizer::understand(Recording recording) {
     if (recording.samples.empty()) {
         log.warning("No audio data captured");
         return Heard{};

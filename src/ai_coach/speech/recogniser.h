@@ -43,8 +43,11 @@ public:
 
     void set_language(std::optional<std::string> code) { language_.set(std::move(code)); }
 
+    void listen_ahead(bool is_wanted);  // opens no microphone
     [[nodiscard]] Result<> start_listening(const std::string& device);
-    [[nodiscard]] Result<Heard> stop_capture_and_transcribe();
+    [[nodiscard]] Recording stop_capture();
+    [[nodiscard]] Result<Heard> understand(Recording recording);  // takes seconds
+    [[nodiscard]] Result<Heard> stop_capture_and_transcribe() { return understand(stop_capture()); }
     void close_microphone();  // what it has recorded is dropped
 
 private:

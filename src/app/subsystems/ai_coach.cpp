@@ -80,7 +80,8 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
            .clock = state.clock,
            .pool = state.pool,
            .pages = state.emit,
-           .carry_out = [this](const auto& command) { carry_out(command); },
+           .obey = [this](const auto& command) { return obey(command); },
+           .answer = [this](const auto& command) { answers.process_voice_command(command); },
            .has_model =
                [&state] { return state.modules.get<ai_coach::ModelInstaller>().speech_info().installed; },
            .say =
@@ -117,13 +118,12 @@ AiCoach::AiCoach(AppState& state, const Needs& needs)
         [&state, load_models] { state.pool.run("ai-coach-auto-start", load_models); });
 }
 
-void AiCoach::carry_out(const ai_coach::VoiceCommand& command) const {
-    if (const auto now = electronics.moment()) {
-        if (command.kind == ai_coach::VoiceCommand::Kind::electronics)
-            return electronics.apply_voice_electronics(command.step, *now);
-        if (command.and_step) electronics.apply_voice_electronics(*command.and_step, *now);
-    }
-    answers.process_voice_command(command);
+bool AiCoach::obey(const ai_coach::VoiceCommand& command) const {
+    const bool is_order = command.kind == ai_coach::VoiceCommand::Kind::electronics;
+    const auto step = is_order ? std::optional(command.step) : command.and_step;
+    const auto now = step ? electronics.moment() : std::nullopt;
+    if (now) electronics.apply_voice_electronics(*step, *now);
+    return now && is_order;
 }
 
 }

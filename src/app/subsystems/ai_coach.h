@@ -42,7 +42,7 @@ struct AiCoach {
     std::jthread monitor;
 
 private:
-    void carry_out(const ai_coach::VoiceCommand& command) const;
+    bool obey(const ai_coach::VoiceCommand& command) const;
 };
 
 }

@@ -130,11 +130,15 @@ TEST_F(FreeQuestion, finds_the_beginning_read_after_a_load_by_request) {
 }
 
 TEST_F(FreeQuestion, a_quick_one_needs_no_model_and_has_it_loaded_afterwards) {
-    answers.process_voice_command({VoiceCommand::Kind::fuel});
+    const auto ask_quickly = [&] {
+        answers.process_voice_command({VoiceCommand::Kind::fuel});
+        pool.wait_until_idle();
+    };
+    ask_quickly();
     EXPECT_EQ(heard, "session.none_active");
     EXPECT_FALSE(log.has("load failed"));
     install("Push now.");
-    answers.process_voice_command({VoiceCommand::Kind::fuel});
+    ask_quickly();
     EXPECT_TRUE(model.manager.has_model());
     EXPECT_LT(log.text().rfind("processed successfully"), log.text().find("Loading model from"));
 }
