@@ -283,6 +283,30 @@ struct Ranking {
     const Group *last = nullptr, *before_last = nullptr;  // that were driven
 };
 
+// Files with the same cold pressures can't be told apart by them. Who has stayed on the old one slides as
+// before.
+bool slides_otherwise(const DrivenSetups& some, const DrivenSetups& others) {
+    struct Slid {
+        double under = 0, over = 0, laps = 0;
+
+        [[nodiscard]] double lean() const { return (over - under) / laps; }
+        [[nodiscard]] double chance_squared() const { return (over + under) / (laps * laps); }
+    };
+    const auto slid_on = [](const DrivenSetups& setups) {
+        Slid sum;
+        for (const DrivenSetup* setup : setups) {
+            const database::Slides& slides = setup->snapshot.slides;
+            sum.under += slides.understeer[0];
+            sum.over += slides.oversteer[0];
+            sum.laps += slides.laps;
+        }
+        return sum;
+    };
+    const Slid a = slid_on(some), b = slid_on(others);
+    if (a.laps == 0 || b.laps == 0) return true;
+    return std::fabs(a.lean() - b.lean()) > 3 * std::sqrt(a.chance_squared() + b.chance_squared());
+}
+
 }
 
 double min_detectable_difference(const RobustSpread& a, const RobustSpread& b, double standard_errors,
@@ -413,7 +437,9 @@ bool has_gone_far_for_nothing(const DrivenSetups& driven, const ManagedSetup& no
     }
     // Slides are counted while he is on our file.
     const auto was_seen_on_it = [](const DrivenSetup* setup) { return setup->snapshot.slides.laps > 0; };
-    if (garage.shows_loaded_file() && std::ranges::all_of(near, was_seen_on_it)) return false;
+    if (garage.shows_loaded_file() && std::ranges::all_of(near, was_seen_on_it)
+        && (garage.tells_clicks || slides_otherwise(near, before)))
+        return false;
     const auto duel = at_matching_fuel(laps_by_band(near), laps_by_band(before));
     return duel && !duel->a_wins();
 }

@@ -882,27 +882,29 @@ TEST_F(Orders, a_further_balance_step_waits_for_five_laps_on_the_last_one) {
     EXPECT_EQ(wing_of_next_session(4), first + 1);
 }
 
-// ... unless he was seen on them, so that his slides were counted: then his laps only scatter.
+// ... unless he was seen on them and slides otherwise: then his laps only scatter.
 TEST_F(Orders, after_four_clicks_a_further_one_waits_until_they_have_made_him_faster) {
-    for (const auto& [track, seconds, weeks_off, was_seen, step] :
-         {std::tuple("monza", 108, 0, false, 0), std::tuple("spa", 107, 0, false, 1),
-          std::tuple("silverstone", 108, 5, false, 1), std::tuple("zolder", 108, 0, true, 1)}) {
+    for (const auto& [track, seconds, weeks_off, slides_since, step] :
+         {std::tuple("monza", 108, 0, 0U, 0), std::tuple("spa", 107, 0, 0U, 1),
+          std::tuple("silverstone", 108, 5, 0U, 1), std::tuple("zolder", 108, 0, 30U, 1),
+          std::tuple("imola", 108, 0, 90U, 0)}) {
         seat = seat_of(GameKind::ACC, "porsche_992_gt3_r", track);
         begin_session();
         const AdvancedSetup usual = acc_file(run(session_change)).advanced_setup;
         ManagedSetup setup = porsche_at_spa();
         setup.values.rear_wing = usual.aero_balance.rear_wing;
-        const auto drive = [&, was_seen = was_seen](std::int32_t softer_front, double lap_time) {
+        const bool was_seen = slides_since > 0;
+        const auto drive = [&](std::int32_t softer_front, double lap_time, std::uint32_t slides) {
             begin_session();
             setup.values.front_arb = usual.mechanical_balance.arb_front - softer_front;
             setup.values.rear_arb = usual.mechanical_balance.arb_rear + softer_front;
             store_snapshot(setup);
-            if (was_seen) must(add_slides(db, *live, db.now(), {6, {90}, {}}));
+            if (was_seen) must(add_slides(db, *live, db.now(), {6, {slides}, {}}));
             for (int lap = 1; lap <= 6; ++lap) drive_lap(lap, lap_time);
         };
-        drive(-1, 108);
+        drive(-1, 108, 90);
         clock.advance(std::chrono::weeks(weeks_off));
-        drive(1, seconds);
+        drive(1, seconds, slides_since);
         begin_session();
         const auto wing = [&] { return acc_file(run(weather_change)).advanced_setup.aero_balance.rear_wing; };
         const std::int32_t before = wing();
