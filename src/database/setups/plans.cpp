@@ -125,7 +125,10 @@ Result<std::vector<SetupPlan>> get_setup_plans(Database& db, const Texts& texts,
             AND driven.game IS s.game
         WHERE i.applied_at IS NULL AND i.action_json <> '' AND (i.unachievable_at IS NULL
             OR i.last_skip_reason IN ('camber_withheld', 'unsupported_parameter'))
-        AND i.superseded_at IS NULL AND)sql",
+        AND i.superseded_at IS NULL
+        AND NOT (i.last_skip_reason IS 'duplicate_in_batch' AND EXISTS (  -- it was found again, and he was told
+            SELECT 1 FROM setup_issues again WHERE again.session_id = i.session_id AND again.issue_id > i.issue_id
+                AND again.action_json = i.action_json AND again.applied_at IS NOT NULL)) AND)sql",
          issue_rules_are_current, "ORDER BY i.created_at DESC, i.issue_id DESC"}));
     const std::set<CarOnTrack> with_files = writes_files ? TRY(cars_with_files(db)) : std::set<CarOnTrack>();
     std::map<CarOnTrack, Draft> drafts;

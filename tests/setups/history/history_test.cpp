@@ -276,6 +276,18 @@ TEST_F(Plans, of_one_finding_show_the_newest_sentence_until_a_session_no_longer_
     EXPECT_TRUE(plans().empty());
 }
 
+TEST_F(Plans, leave_out_what_the_driver_was_told_when_it_was_found_again) {
+    const std::int64_t acc = session("acc", 12);
+    write_file(acc);
+    const std::array found{file(acc, decrease(TcLevel), 65, "Once.", "tc_can_lower"),
+                           file(acc, decrease(TcLevel), 65, "Never.", "tc_can_lower")};
+    ASSERT_TRUE(mark_issues_evaluated(db, found));
+    ASSERT_TRUE(record_issue_skip(db, found[0], "duplicate_in_batch"));
+    EXPECT_EQ(plans().at(0).changes.size(), 1) << "not told yet";
+    ASSERT_TRUE(mark_issue_applied(db, found[1], {"race_dry"}));
+    EXPECT_TRUE(plans().empty());
+}
+
 TEST_F(Plans, what_was_applied_or_tried_is_the_history_of_a_lever) {
     const std::int64_t acc = session("acc");
     for (int times = 0; times < 2; ++times) {
