@@ -79,8 +79,12 @@ private:
         if (!lap_.brake_release || !best_.brake_release || pass_.to_outside[apex].value_or(0) > 1)
             return false;
         if (!is_too_slow()) return later_m(&Seen::brake_release) < -5;
-        return later_m(&Seen::brake_release) <= 0 && lap_.throttle_pickup && best_.throttle_pickup
-               && later_m(&Seen::throttle_pickup) <= 5;
+        return later_m(&Seen::brake_release) <= 5 && is_on_power_in_time();
+    }
+    // The next corner may begin before that. Who only came in too deep is not plainly slower.
+    [[nodiscard]] bool is_on_power_in_time() const {
+        return lap_.throttle_pickup ? later_m(&Seen::throttle_pickup) <= 5
+                                    : !best_.throttle_pickup && is_plainly_too_slow();
     }
     [[nodiscard]] bool tells_why_before_exit() const {
         using enum ActionPhase;

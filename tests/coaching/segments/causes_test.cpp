@@ -55,6 +55,29 @@ TEST(CauseRules, name_one_cause_for_each_phase_of_the_corner) {
         }
 }
 
+// One metre more or less says nothing, and the next corner may begin before he is on the throttle.
+TEST(CauseRules, do_not_ask_who_slows_down_too_much_to_brake_earlier) {
+    constexpr double behind_the_corner_m = 432;
+    const auto causes = [](double release_m, double throttle_m, double best_throttle_m,
+                           float lowest_kmh = 73) {
+        const Way way{.brake_m = 162,
+                      .release_m = release_m,
+                      .throttle_m = throttle_m,
+                      .pedal = 1,
+                      .lowest_kmh = lowest_kmh};
+        return names_of(rule_causes(compared(way, {.throttle_m = best_throttle_m})));
+    };
+    for (const double release_m : {278, 281, 284}) {
+        EXPECT_EQ(causes(release_m, 320, 320), "carry_speed") << release_m;
+        EXPECT_EQ(causes(release_m, 320, behind_the_corner_m), "carry_speed") << release_m;
+        EXPECT_EQ(causes(release_m, behind_the_corner_m, behind_the_corner_m), "carry_speed") << release_m;
+        EXPECT_EQ(causes(release_m, behind_the_corner_m, behind_the_corner_m, 76), "brake_earlier")
+            << "so little is lost by coming in too deep";
+        EXPECT_EQ(causes(release_m, behind_the_corner_m, 320), "brake_earlier") << release_m;
+    }
+    EXPECT_EQ(causes(286, 320, 320), "brake_earlier") << "he is on the brake for longer";
+}
+
 TEST(SegmentResult, a_late_throttle_costs_what_is_lost_on_the_way_to_the_next_corner) {
     const auto loss_s = [](double throttle_m) {
         SegmentResult pass = compared({.throttle_m = throttle_m});
