@@ -98,6 +98,7 @@ struct Table {
     Phrases corrections;                // "More tc, I mean abs"
     Phrases back_references;            // "More tc. Does that help?"
     Phrases requests, beside_requests;  // "could you", "give me a bit"
+    Phrases once_more;                  // "Tc up again"
     Phrases thanks, acknowledgements;
     std::vector<Aid> aids;
     std::vector<Step> steps;
@@ -114,8 +115,8 @@ constexpr auto description(Of<Table>) {
                   field<&T::wishes>(), field<&T::between_aid_and_step>(), field<&T::negations_behind>(),
                   field<&T::verbs_behind>(), field<&T::taking_back>(), field<&T::corrections>(),
                   field<&T::back_references>(), field<&T::requests>(), field<&T::beside_requests>(),
-                  field<&T::thanks>(), field<&T::acknowledgements>(), field<&T::aids>(), field<&T::steps>(),
-                  field<&T::quick_questions>(), field<&T::keywords>());
+                  field<&T::once_more>(), field<&T::thanks>(), field<&T::acknowledgements>(),
+                  field<&T::aids>(), field<&T::steps>(), field<&T::quick_questions>(), field<&T::keywords>());
 }
 
 // One sound of Hindi is spelled in several ways, of borrowed words also the vowels: "लैप" and "लेप".
@@ -136,9 +137,9 @@ const Table& table() {
         for (Phrases* stems : {&found.pressure_stems, &found.wear_stems, &found.advice_stems,
                                &found.others_stems, &found.rivals_stems, &found.thanks})
             std::ranges::transform(*stems, stems->begin(), normalize_stem);
-        for (Phrases* phrases :
-             {&found.numbering, &found.second, &found.beside_corners, &found.beside_losses, &found.requests,
-              &found.beside_requests, &found.acknowledgements, &found.corrections, &found.back_references})
+        for (Phrases* phrases : {&found.numbering, &found.second, &found.beside_corners, &found.beside_losses,
+                                 &found.requests, &found.beside_requests, &found.once_more,
+                                 &found.acknowledgements, &found.corrections, &found.back_references})
             std::ranges::transform(*phrases, phrases->begin(), normalize_for_matching);
         for (Phrases* phrases : {&found.corner_words, &found.between_aid_and_step, &found.taking_back})
             std::ranges::transform(*phrases, phrases->begin(), in_one_spelling);
@@ -337,7 +338,8 @@ std::optional<AidStep> aid_step(Words said) {
 // other words remain.
 std::optional<AidStep> requested_step(const Words& said) {
     std::string asked =
-        without_phrases(with_joined_letters(said), {&table().beside_requests, &table().between_aid_and_step});
+        without_phrases(with_joined_letters(said),
+                        {&table().once_more, &table().beside_requests, &table().between_aid_and_step});
     const auto begins_it = [&](const std::string& request) { return asked.starts_with(" " + request + " "); };
     const auto request = std::ranges::find_if(table().requests, begins_it);
     if (request != table().requests.end())
@@ -591,7 +593,8 @@ VoiceCommand match_voice_command(std::string_view text) {
             else if (asks_for_wear(text))
                 quick->words = "wear";
         }
-        const bool wants_others = quick->words == "pressures" && asks_for_pressures_to_set(text);
+        const bool wants_others = (quick->words == "pressures" && asks_for_pressures_to_set(text))
+                                  || asks_for_one_of({Topic::tires_to_fit}, text);
         if (!answers_with_figures || (!wants_others && !asks_for_advice(text))) return *quick;
     }
     if (corner

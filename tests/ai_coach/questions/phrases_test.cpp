@@ -264,6 +264,11 @@ TEST(Phrases, of_a_polite_order_may_ask_for_it) {
         {"Potresti abbassare un po' l'ABS?", "Less ABS."},
         {"Você poderia colocar um pouco mais de TC, por favor?", "More TC."},
         {"क्या आप टीसी थोड़ा बढ़ा सकते हैं?", "More TC."},
+        {"TC wieder runter.", "Less TC."},
+        {"Monte encore le TC.", "More TC."},
+        {"Sube otra vez el TC.", "More TC."},
+        {"Abbassa di nuovo l'ABS.", "Less ABS."},
+        {"टीसी फिर से बढ़ाओ।", "More TC."},
         {"Can you feel more TC?", "can you feel more tc?"},
         {"Can you give me more TC? No, leave it.", "can you give me more tc? no, leave it."},
         {"Würdest du mehr TC fahren?", "würdest du mehr tc fahren?"},
@@ -300,7 +305,10 @@ TEST(Phrases, of_what_lies_in_a_corner_do_not_ask_how_he_takes_it) {
           "Wo verliere ich in der Kurve 5?", "¿Dónde pierdo en la curva 5?", "Où je perds au virage 5 ?",
           "Qu'est-ce que je fais de mal dans le virage 5 ?", "Dove perdo tempo in curva 5?",
           "¿Cómo puedo mejorar la curva 5?", "O que estou fazendo de errado na curva 5?",
-          "टर्न 5 में मैं क्या गलत कर रहा हूँ?"})
+          "टर्न 5 में मैं क्या गलत कर रहा हूँ?",
+          // Nor when he asks again
+          "Bremse ich in Kurve 5 immer noch zu früh?", "Je perds toujours du temps au virage 5 ?",
+          "Com'era la curva 5 stavolta?", "इस बार टर्न 5 कैसा था?"})
         EXPECT_EQ(match_voice_command(clean_transcript(said)).corner, 5) << said;
 }
 
@@ -373,6 +381,14 @@ TEST(Phrases, are_heard_with_marks_and_in_other_spellings) {
     };
     for (const auto& [heard, meant] : cases)
         EXPECT_EQ(match_voice_command(clean_transcript(heard)).question_text(), meant) << heard;
+}
+
+TEST(Phrases, of_tires_to_fit_do_not_ask_how_these_are) {
+    for (const char* said :
+         {"Should I switch to rain tires?", "Je mets les pneus pluie ?", "Mi servono le gomme da bagnato?",
+          "¿Pongo neumáticos de lluvia?", "Preciso de pneus de chuva?"})
+        EXPECT_EQ(match_voice_command(clean_transcript(said)).kind, VoiceCommand::Kind::free_form) << said;
+    EXPECT_EQ(match_voice_command("¿cómo están los neumáticos de lluvia?").kind, VoiceCommand::Kind::tires);
 }
 
 TEST(Phrases, of_tires_and_pressures_ask_for_the_pressures) {
