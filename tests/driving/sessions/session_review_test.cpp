@@ -94,15 +94,18 @@ TEST_F(Review, the_plan_is_about_what_the_corner_coach_begins_with) {
     noted.tick.corner_scores = &scores;
     auto& weaknesses = noted.analyses.get<Weaknesses>();
     weaknesses.lap_done(noted.tick);
-    const auto has_plan_after_faults_at = [&](const char* place) {
+    const auto has_plan_after_faults_at = [&](const names::CornerDefinition& corner) {
         for (int fault = 0; fault < 3; ++fault)
-            weaknesses.note(noted.track.key,
-                            {.kind = "corner_exit", .severity = 0.7F, .loss = 0.3F, .place = place});
+            weaknesses.note(noted.track.key, {.kind = "corner_exit",
+                                              .severity = 0.7F,
+                                              .loss = 0.3F,
+                                              .corner = corner.corner_number,
+                                              .place = corner.corner_name});
         review(noted);
         return coaching_state.training_plan.get()->has_value();
     };
-    EXPECT_FALSE(has_plan_after_faults_at("La Source"));
-    for (int i = 0; i < 2; ++i) (void)has_plan_after_faults_at("Stavelot");
+    EXPECT_FALSE(has_plan_after_faults_at(corners->corners[0]));
+    for (int i = 0; i < 2; ++i) (void)has_plan_after_faults_at(corners->corners[1]);
     EXPECT_TRUE(coaching_state.training_plan.get()->has_value());
 }
 

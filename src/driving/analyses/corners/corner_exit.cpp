@@ -80,17 +80,18 @@ void CornerExit::judge(const Tick& tick, Lines& lines, Analyses& all) {
     if (!is_known) return;
     exits_[pass.corner.corner_number] = is_poor ? std::optional(key_of(tick)) : std::nullopt;
     corner.good_exits = lost <= good ? corner.good_exits + 1 : 0;
-    std::string place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming);
     if (lost <= good) {
         if (corner.good_exits < enough) return;
-        all.get<Weaknesses>().forget(tick.track.key, "corner_exit", place);
+        all.get<Weaknesses>().forget(tick.track.key, "corner_exit", pass.corner.corner_number);
         if (pass.lap_valid) overcome(corner, tick, lines);
         return;
     }
-    slow_exits_.push_back({.kind = "corner_exit",
-                           .severity = 0.7F,
-                           .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
-                           .place = std::move(place)});
+    slow_exits_.push_back(
+        {.kind = "corner_exit",
+         .severity = 0.7F,
+         .loss = std::max(pass.loss_behind_apex.value_or(0.25F), 0.0F),
+         .corner = pass.corner.corner_number,
+         .place = tracks::corner_label(tick.texts, pass.corner, tick.coaching.corner_naming)});
 }
 
 // Who takes it easy for a lap struggles nowhere, and is not weak either. In a long session every corner has

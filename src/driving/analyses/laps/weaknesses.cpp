@@ -20,16 +20,16 @@ namespace {
 
 constexpr std::size_t most = 3;  // weaknesses, and places of each
 
-std::vector<std::string> costliest(const auto& places) {
-    std::vector<std::pair<double, std::string>> sorted;
+std::vector<std::string> costliest(const auto& places, const auto& names) {
+    std::vector<std::pair<double, std::uint8_t>> sorted;
     sorted.reserve(places.size());
-    for (const auto& [place, sum] : places)
-        if (!place.empty()) sorted.emplace_back(-sum.loss, place);
+    for (const auto& [corner, sum] : places)
+        if (corner > 0) sorted.emplace_back(-sum.loss, corner);
     std::ranges::sort(sorted);
-    std::vector<std::string> names;
-    for (auto& [loss, place] : sorted)
-        if (names.size() < most) names.push_back(std::move(place));
-    return names;
+    std::vector<std::string> found;
+    for (const auto& [loss, corner] : sorted)
+        if (found.size() < most) found.push_back(names.at(corner));
+    return found;
 }
 
 double gain_of(const std::vector<Weakness>& weaknesses) {
@@ -40,7 +40,7 @@ double gain_of(const std::vector<Weakness>& weaknesses) {
 
 }
 
-Weakness Weaknesses::per_lap(std::string_view kind, const Places& places, std::size_t laps) {
+Weakness Weaknesses::per_lap(std::string_view kind, const Places& places, const Seen& seen) {
     constexpr double believable = 3;  // s a lap
     Sum all;
     for (const auto& [place, sum] : places) {
@@ -48,36 +48,38 @@ Weakness Weaknesses::per_lap(std::string_view kind, const Places& places, std::s
         all.severity += sum.severity;
         all.loss += sum.loss;
     }
-    const double each_lap = all.loss / static_cast<double>(laps);
+    const double each_lap = all.loss / static_cast<double>(seen.laps);
     return {.kind = kind,
             .faults = all.faults,
             .severity = all.severity / static_cast<float>(std::max<std::size_t>(all.faults, 1)),
             .loss = std::min(each_lap, believable),
             .is_at_least = each_lap > believable,
-            .places = costliest(places)};
+            .places = costliest(places, seen.names)};
 }
 
 void Weaknesses::note(const std::string& track, const Fault& fault) {
-    Sum& sum = tracks_[track].kinds[fault.kind][fault.place];
+    Seen& seen = tracks_[track];
+    if (fault.corner > 0) seen.names[fault.corner] = fault.place;
+    Sum& sum = seen.kinds[fault.kind][fault.corner];
     ++sum.faults;
     sum.severity += fault.severity;
     sum.loss += fault.loss;
     rank(track);
 }
 
-void Weaknesses::forget(const std::string& track, std::string_view kind, const std::string& place) {
-    if (tracks_[track].kinds[kind].erase(place) > 0) rank(track);
+void Weaknesses::forget(const std::string& track, std::string_view kind, std::uint8_t corner) {
+    if (tracks_[track].kinds[kind].erase(corner) > 0) rank(track);
 }
 
 // As the corner coach and the session's report measure them
 void Weaknesses::follow_corners(const Tick& tick) {
+    Seen& seen = tracks_[tick.track.key];
+    if (tick.corners)
+        for (const names::CornerDefinition& corner : tick.corners->corners)
+            seen.names[corner.corner_number] =
+                tracks::corner_label(tick.texts, corner, tick.coaching.corner_naming);
     const auto worst = tick.corner_scores ? tick.corner_scores->worst_three().front() : std::nullopt;
-    if (!worst) return;
-    const auto& corners = tick.corners->corners;
-    const auto corner = std::ranges::find(corners, worst->corner, &names::CornerDefinition::corner_number);
-    if (corner != corners.end())
-        tracks_[tick.track.key].costliest_corner =
-            tracks::corner_label(tick.texts, *corner, tick.coaching.corner_naming);
+    if (worst && seen.names.contains(worst->corner)) seen.costliest_corner = worst->corner;
 }
 
 void Weaknesses::lap_done(const Tick& tick) {
@@ -105,14 +107,14 @@ std::vector<Weakness> Weaknesses::worst(const std::string& track, std::optional<
     constexpr std::size_t fewest = 3;  // faults
     std::vector<Weakness> worst;
     for (const auto& [kind, places] : seen->second.kinds)
-        if (Weakness weakness = per_lap(kind, places, seen->second.laps); weakness.faults >= fewest)
+        if (Weakness weakness = per_lap(kind, places, seen->second); weakness.faults >= fewest)
             worst.push_back(std::move(weakness));
     std::ranges::stable_sort(worst, std::greater(), &Weakness::impact);
     worst.resize(std::min(worst.size(), most));
-    const std::string& costliest_corner = seen->second.costliest_corner;
+    const std::uint8_t costliest_corner = seen->second.costliest_corner;
     for (Weakness& weakness : worst)
-        weakness.is_minor = !costliest_corner.empty() && !weakness.places.empty()
-                            && weakness.places.front() != costliest_corner;
+        weakness.is_minor = costliest_corner > 0 && !weakness.places.empty()
+                            && weakness.places.front() != seen->second.names.at(costliest_corner);
 
     const double promised = gain_of(worst);
     if (!shown_gain || *shown_gain >= promised) return worst;

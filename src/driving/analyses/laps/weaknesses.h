@@ -3,6 +3,7 @@
 #include "driving/tick/lines.h"
 #include "driving/tick/tick.h"
 
+#include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
@@ -42,13 +43,14 @@ class Weaknesses {
 public:
     struct Fault {
         std::string_view kind;
-        float severity = 0;  // up to 1
-        float loss = 0;      // s
-        std::string place;   // the name of the corner; empty: the whole lap
+        float severity = 0;       // up to 1
+        float loss = 0;           // s
+        std::uint8_t corner = 0;  // its number; 0: the whole lap
+        std::string place{};      // ... and its name
     };
     void note(const std::string& track, const Fault& fault);
     // He has put it right.
-    void forget(const std::string& track, std::string_view kind, const std::string& place);
+    void forget(const std::string& track, std::string_view kind, std::uint8_t corner);
 
     void judge(const Tick& tick, Lines& lines, Analyses& all);
     void lap_done(const Tick& tick);
@@ -67,15 +69,16 @@ private:
         float severity = 0;
         double loss = 0;
     };
-    using Places = std::map<std::string, Sum>;
+    using Places = std::map<std::uint8_t, Sum>;  // by corner
     struct Seen {
         std::map<std::string_view, Places> kinds;
         std::size_t laps = 1;              // with the one that is being driven
         std::optional<double> shown_gain;  // s a lap
         std::shared_ptr<const Weakness> top;
-        std::string costliest_corner;  // whatever goes wrong there
+        std::uint8_t costliest_corner = 0;            // whatever goes wrong there
+        std::map<std::uint8_t, std::string> names{};  // of the corners, in the language that he hears now
     };
-    [[nodiscard]] static Weakness per_lap(std::string_view kind, const Places& places, std::size_t laps);
+    [[nodiscard]] static Weakness per_lap(std::string_view kind, const Places& places, const Seen& seen);
     void follow_corners(const Tick& tick);
     void rank(const std::string& track);
 

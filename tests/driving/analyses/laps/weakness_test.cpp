@@ -149,6 +149,23 @@ TEST_F(WeaknessTest, the_worst_weakness_is_told_every_fifth_lap) {
     for (int number = 1; number <= 5; ++number) EXPECT_EQ(end_lap(number), Keys{}) << "another session";
 }
 
+TEST_F(WeaknessTest, has_its_place_in_the_language_that_he_hears_now) {
+    const auto corners = std::make_shared<CornerList>();
+    corners->corners = {pass.corner = {.corner_number = 1}};
+    tick.corners = corners;
+    const auto place = [&] {
+        const auto worst = analyses.get<Weaknesses>().worst(tick.track.key, {});
+        return worst.empty() ? "nowhere" : worst[0].places.at(0);
+    };
+    for (const float speed : {150.0F, 150.0F, 150.0F, 140.0F, 140.0F, 140.0F, 150.0F}) leave_corner(speed);
+    EXPECT_EQ(place(), "Turn 1");
+    texts.set_language("de");
+    end_lap(1);
+    EXPECT_EQ(place(), "Kurve 1");
+    for (int i = 0; i < 2; ++i) leave_corner(150);
+    EXPECT_EQ(place(), "nowhere") << "he has put it right";
+}
+
 TEST_F(WeaknessTest, is_none_any_more_when_it_has_been_put_right) {
     const auto is_weak = [&] {
         DrivingSnapshot snapshot;
