@@ -218,9 +218,10 @@ TyreCompound::Line TyreCompound::about_weather(const Tick& tick) const {
     if (!mismatch_.is_due(tick) || road == telemetry::Road::unknown || !can_still_come_in(tick))
         return std::nullopt;
     const float wetness = session.wetness.value_or(0);
-    const auto mismatch = [](const char* key, Priority priority) {
-        return line(key, priority, {},
-                    [](TyreCompound& self, const Heard& heard) { self.mismatch_.has_heard(heard.at); });
+    const auto mismatch = [stops = tick.own_pits.stops](const char* key, Priority priority) {
+        return line(key, priority, {}, [stops](TyreCompound& self, const Heard& heard) {
+            self.mismatch_.has_heard(heard.at, stops);
+        });
     };
     if (road == telemetry::Road::wet) {
         if (is_on_slicks(tick.frame, compound_) && pays_to_fit_wets(tick))

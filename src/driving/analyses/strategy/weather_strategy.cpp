@@ -137,12 +137,13 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
         || (decision->advice == Advice::pit_now && !can_still_come_in(tick)))  // he hears it behind the line
         return;
     rest_.start(tick.now);
-    lines.add(line_of(*decision), [decision](WeatherStrategy& self, const Heard& heard) {
-        if (std::exchange(self.last_, decision) != decision) self.reminders_ = {};
-        self.reminders_.has_heard(heard.at);
-        self.heavy_rain_said_ |= decision->key.starts_with("weather.heavy_rain");
-        self.drying_said_ |= decision->key.starts_with("weather.track_drying");
-    });
+    lines.add(line_of(*decision),
+              [decision, stops = tick.own_pits.stops](WeatherStrategy& self, const Heard& heard) {
+                  if (std::exchange(self.last_, decision) != decision) self.reminders_ = {};
+                  self.reminders_.has_heard(heard.at, stops);
+                  self.heavy_rain_said_ |= decision->key.starts_with("weather.heavy_rain");
+                  self.drying_said_ |= decision->key.starts_with("weather.track_drying");
+              });
 }
 
 coaching::CoachingMessage WeatherStrategy::line_of(const Decision& decision) {

@@ -88,6 +88,8 @@ TEST_F(Stint, on_the_wrong_tyres) {
     EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"}) << "nobody has heard it";
     for (int lap = 3; lap <= 12; ++lap, wait(90)) at_lap(lap, 0);
     EXPECT_EQ(at_lap(13, 0), Keys{}) << "he knows";
+    ++tick.own_pits.stops;
+    EXPECT_EQ(at_lap(13, 0), Keys{"compound.mismatch_wet"}) << "he has left the pits on them again";
     frame.session.rain_level = frame.session.wetness = 0;
     frame.tyre_compound_name = "Wet";
     tick.laps_to_go = 7;

@@ -166,6 +166,23 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
     }
 }
 
+TEST_F(Weather, who_leaves_the_pits_on_the_same_tyres_is_called_in_anew) {
+    tick.race = true;
+    tick.laps_to_go = 60;
+    session.wetness = 0.8F;
+    frame.tyre_compound_name = "dry_compound";
+    WeatherStrategy strategy;
+    const auto calls_in_ten_laps = [&] {
+        std::size_t calls = 0;
+        for (int lap = 0; lap < 10; ++lap, wait(100)) calls += hear_strategy(strategy).size();
+        return calls;
+    };
+    EXPECT_EQ(calls_in_ten_laps(), 3U);
+    EXPECT_EQ(calls_in_ten_laps(), 0U) << "he knows";
+    ++tick.own_pits.stops;
+    EXPECT_EQ(calls_in_ten_laps(), 3U) << "he may have forgotten to order others";
+}
+
 TEST_F(Weather, a_light_shower_that_passes_is_sat_out_on_slicks) {
     tick.race = true;
     tick.laps_to_go = 15;
