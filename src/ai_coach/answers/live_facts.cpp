@@ -330,6 +330,7 @@ void add_live_facts(SessionSummary& facts, const LiveFacts& live) {
     facts.vehicle_dynamics = vehicle_dynamics(live, facts);
     facts.to_go = to_go(live);
     const bool is_on_track = live.is_in_car && !frame.is_in_pit && !frame.is_in_pit_lane;
+    if (!is_on_track || !frame.session.is_race()) facts.tyres_to_fit = live.driving.fuel_stop.tyres;
     facts.this_lap_is_lost = is_on_track && !frame.is_valid_lap && !frame.session.is_race();
     facts.race_strategy = race_strategy(live, facts);
     facts.live_values = {frame.speed, frame.brake,       frame.throttle, static_cast<float>(frame.gear),

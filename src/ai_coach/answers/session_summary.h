@@ -112,6 +112,8 @@ struct SessionSummary {
     std::optional<Tyres> tyres;
     std::optional<Place> place;
     std::optional<driving::NextStop> stop;  // none: not known
+    // Where no stop lies ahead that would tell: in the pits, and outside of a race
+    telemetry::Tyre tyres_to_fit = telemetry::Tyre::unknown;
     Setup setup;
     ToGo to_go;
     // What the game itself tells, in the driver's language; empty while it tells nothing at all

@@ -289,16 +289,19 @@ std::optional<std::string> unplanned_stop_answer(const std::optional<Summary::Fu
     return is_known ? std::optional(fuel_answer(*fuel, texts)) : std::nullopt;
 }
 
+std::string change_of_tyres(telemetry::Tyre to_fit, const Texts& texts) {
+    return to_fit == telemetry::Tyre::wet   ? texts.translate("compound.mismatch_wet")
+           : to_fit == telemetry::Tyre::dry ? texts.translate("compound.mismatch_dry")
+                                            : "";
+}
+
 std::optional<std::string> stop_answer(const Summary& session, const Texts& texts) {
     using enum driving::NextStop::Kind;
     if (!session.stop) return unplanned_stop_answer(session.fuel, texts);
     const auto tyres = session.stop->tyres;
     const std::int32_t lap = session.stop->lap;
     const auto stop = [&](const char* key) {
-        return sentences({texts.translate(key, {{"lap", lap}}),
-                          tyres == telemetry::Tyre::wet   ? texts.translate("compound.mismatch_wet")
-                          : tyres == telemetry::Tyre::dry ? texts.translate("compound.mismatch_dry")
-                                                          : ""});
+        return sentences({texts.translate(key, {{"lap", lap}}), change_of_tyres(tyres, texts)});
     };
     switch (session.stop->kind) {
         case not_for_fuel: return no_stop_answer(session.fuel.value_or(Summary::Fuel{}), texts);
@@ -426,9 +429,11 @@ std::optional<std::string> answer_on_topic(const VoiceCommand& question,
             return pressures_to_set_answer(session->tyres.value_or(Summary::Tyres{}), texts);
         case setup_changes: return changes_answer(session->setup.changes, question.question_text(), texts);
         case tires_to_fit:  // unknown: nothing says that the others would be better, but the rain may
-            return session->stop && session->stop->tyres != telemetry::Tyre::unknown
-                       ? stop_answer(*session, texts)
-                       : known(session->rain);
+            if (session->stop && session->stop->tyres != telemetry::Tyre::unknown)
+                return stop_answer(*session, texts);
+            return session->tyres_to_fit == telemetry::Tyre::unknown
+                       ? known(session->rain)
+                       : std::optional(change_of_tyres(session->tyres_to_fit, texts));
         case leader: return leader_answer(*session, texts);
         case place: return place_answer(*session, texts);
         case setup: return setup_answer(session->setup, Balance::neither, texts);

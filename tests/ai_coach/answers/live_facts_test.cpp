@@ -210,6 +210,30 @@ TEST_F(Live, the_next_stop_comes_first) {
     EXPECT_THAT(facts().race_strategy, HasSubstr("Pit lane closed"));
 }
 
+TEST_F(Live, in_the_pits_he_hears_which_tires_to_take) {
+    const Texts texts(1);
+    const auto answer = [&] {
+        SessionSummary session = facts();
+        session.rain = "It's raining.";
+        return answer_on_topic({.kind = VoiceCommand::Kind::free_form, .words = "should i go to wets?"},
+                               session, texts)
+            .value_or("");
+    };
+    frame.session.session_type = telemetry::session_type::race;
+    snapshot.fuel_stop.tyres = telemetry::Tyre::wet;
+    snapshot.next_stop = driving::NextStop{driving::NextStop::Kind::too_late};
+    EXPECT_EQ(answer(), "It's raining.") << "the last lap";
+    snapshot.next_stop.reset();
+    frame.is_in_pit = true;
+    EXPECT_EQ(answer(), "It's wet, and you're on slicks. Change to wets.");
+    snapshot.fuel_stop.tyres = telemetry::Tyre::unknown;
+    EXPECT_EQ(answer(), "It's raining.");
+    frame.is_in_pit = false;
+    frame.session.session_type = telemetry::session_type::practice;
+    snapshot.fuel_stop.tyres = telemetry::Tyre::dry;
+    EXPECT_THAT(answer(), HasSubstr("Change to slicks"));
+}
+
 TEST_F(Live, laps_to_go_are_no_guess) {
     frame.session.session_type = telemetry::session_type::race;
     frame.session.time_remaining_ms = 2'700'000;

@@ -205,7 +205,7 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_wets(const O
 
 // He is called in until he has other tyres, or these are right after all.
 void WeatherStrategy::publish(const Tick& tick, DrivingSnapshot& snapshot) const {
-    if (tick.race) snapshot.fuel_stop.tyres = tyres_to_fit(tick);
+    snapshot.fuel_stop.tyres = tyres_to_fit(tick);
     const Road road = tick.frame.session.road();
     const bool is_called_in = last_ && last_->advice == Advice::pit_now && !pit_lane_is_closed(tick)
                               && on_wets_ == tick.frame.on_wet_compound();
