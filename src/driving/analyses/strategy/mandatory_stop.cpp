@@ -37,9 +37,9 @@ std::optional<float> until_stint_ends(const telemetry::SessionContext& session) 
 }
 
 bool owes_stop_in_window(const telemetry::SessionContext& session) {
-    if (session.mandatory_pit_done == true) return false;
-    const auto missing = session.missing_mandatory_pits_count();
-    return missing ? *missing > 0 : has_stop_window(session);
+    // Where there are two to make, the game may call it done after the first.
+    if (const auto missing = session.missing_mandatory_pits_count()) return *missing > 0;
+    return session.mandatory_pit_done != true && has_stop_window(session);
 }
 
 // Of a window as long as the race he hears when a third of it is over: in time to plan, and not at the start.

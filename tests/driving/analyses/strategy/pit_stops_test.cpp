@@ -129,6 +129,7 @@ TEST_F(PitCalls, who_owes_two_stops_begins_a_lap_earlier) {
     EXPECT_EQ(at_lap(28, 40), Keys{"pitwin.mandatory_last_lap"});
     EXPECT_EQ(at_lap(29, 40), Keys{}) << "too late for one of them";
     frame.session.missing_mandatory_pits = 1;
+    frame.session.mandatory_pit_done = true;  // the first one
     EXPECT_EQ(at_lap(29, 40), Keys{"pitwin.mandatory_last_lap"});
     frame.session.missing_mandatory_pits = 0;
     EXPECT_EQ(at_lap(30, 40), Keys{});
@@ -276,7 +277,7 @@ TEST_F(PitCalls, a_stop_that_the_rules_ask_for) {
     EXPECT_EQ(at_second(840), Keys{"pitwin.mandatory_open"});
 
     analysis = {};
-    frame.session.mandatory_pit_done = true;
+    frame.session.missing_mandatory_pits = 0;
     EXPECT_EQ(at_second(1050), Keys{});
 }
 
