@@ -59,8 +59,11 @@ CornerPass CornerScores::judge(const CornerSampler& corner, const Driven& driven
                     .measures = measures_of(corner),
                     .lap_valid = !corner.lap_invalid};
     const double time = corner.seconds();
-    pass.loss = loss_against(best_, time, pass);
-    pass.loss_behind_apex = loss_against(best_behind_apex_, corner.seconds_behind_apex(), pass);
+    if (!driven.weather_turned) {
+        Bests& bests = bests_[driven.is_wet];
+        pass.loss = loss_against(bests.whole, time, pass);
+        pass.loss_behind_apex = loss_against(bests.behind_apex, corner.seconds_behind_apex(), pass);
+    }
     pass.row.time_loss_vs_pb = pass.loss.value_or(0);
     log_info(
         "[CORNER_SCORE] Corner pass complete: {} (T{}), entry={:.1f}, apex={:.1f}, exit={:.1f}, "

@@ -19,7 +19,8 @@ struct CornerPass {
     database::CornerPerformance row;
     database::CornerMeasures measures;
     bool lap_valid = false;
-    std::optional<float> loss;              // s, against the driver's best pass; absent for the first one
+    // s, against his best pass in such weather; absent for the first one, and on a lap on which it turns
+    std::optional<float> loss;
     std::optional<float> loss_behind_apex;  // the same, from there to the exit
 };
 
@@ -39,6 +40,8 @@ class CornerScores {
 public:
     struct Driven {
         std::string track, car;  // as they are stored
+        bool is_wet = false;
+        bool weather_turned = false;  // on this lap, which is like no other then
     };
     CornerPass judge(const CornerSampler& corner, const Driven& driven);
 
@@ -58,7 +61,10 @@ private:
     static std::optional<float> loss_against(std::map<std::uint8_t, double>& best, double time,
                                              const CornerPass& pass);
 
-    std::map<std::uint8_t, double> best_, best_behind_apex_;  // s, of valid passes
+    struct Bests {
+        std::map<std::uint8_t, double> whole, behind_apex;  // s, of valid passes
+    };
+    std::array<Bests, 2> bests_;  // in the dry, in the wet
     std::map<std::uint8_t, Losses> losses_;
     std::array<std::optional<CornerLoss>, 3> worst_three_;
 };

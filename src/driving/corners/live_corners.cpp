@@ -28,7 +28,10 @@ void judge_corner(DrivenCorners& corners, Tick& tick, const CornerSampler& corne
             "min_speed={:.1f}",
             corner.corner.corner_number, corner.entry_time.has_value(), corner.samples, corner.entry_speed,
             corner.lowest_speed);
-    corners.last_pass = corners.scores.judge(corner, {.track = tick.track.key, .car = tick.frame.car});
+    corners.last_pass = corners.scores.judge(corner, {.track = tick.track.key,
+                                                      .car = tick.frame.car,
+                                                      .is_wet = tick.wet,
+                                                      .weather_turned = corners.lap_began_wet != tick.wet});
     tick.corner = &*corners.last_pass;
     if (auto score = score_of(*corners.last_pass)) tick.coaching_state.corner_score.set(std::move(score));
     tick.writes.add([row = corners.last_pass->row, lap = tick.rows.lap.get(),
@@ -75,10 +78,14 @@ void carry_corner_history(const Tick& tick, std::optional<std::string> layout) {
     });
 }
 
-void DrivenCorners::begin_lap(bool is_race) { priority = scores.worst_corners(is_race ? 1 : 2, 0.1F); }
+void DrivenCorners::begin_lap(bool is_race) {
+    priority = scores.worst_corners(is_race ? 1 : 2, 0.1F);
+    lap_began_wet.reset();
+}
 
 void follow_corners(DrivenCorners& corners, Tick& tick) {
     tick.corner_scores = &corners.scores;
+    if (!corners.lap_began_wet) corners.lap_began_wet = tick.wet;
     tick.in_corner = tracks::active_corner_at(tick.corners->corners, tick.frame.distance);
     // Half a pass would be one with its speed on the way in.
     const bool drives_freely = tick.analysis_enabled && !tick.close_battle && !tick.in_pits

@@ -12,6 +12,7 @@ struct DrivenCorners {
     CornerScores scores;
     std::optional<CornerPass> last_pass;
     std::vector<std::uint8_t> priority;  // the driver's worst
+    std::optional<bool> lap_began_wet;
 };
 
 // Every tick: a corner that the car has left becomes tick.corner and a row.

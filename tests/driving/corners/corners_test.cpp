@@ -1,7 +1,9 @@
 #include "database/corners/corner_lists.h"
 #include "driving/corners/corner_sampler.h"
 #include "driving/corners/detection.h"
+#include "driving/corners/live_corners.h"
 #include "driving/driven_step.h"
+#include "driving/tick_maker.h"
 
 using namespace driving;
 
@@ -63,6 +65,34 @@ TEST(CornerSampler, a_corner_that_ends_before_its_apex_was_not_driven) {
     EXPECT_FALSE(pass.is_driven_through()) << "a game takes the car away behind the flag";
     drive(355, 430);
     EXPECT_TRUE(pass.is_driven_through());
+}
+
+TEST(CornerScores, go_by_the_best_pass_in_the_same_weather) {
+    TickMaker on;
+    const auto list = std::make_shared<CornerList>();
+    list->corners = {corner(1, 300, 420)};
+    on.tick.corners = list;
+    DrivenCorners corners;
+    const auto loss = [&](double seconds, bool is_wet) {
+        on.tick.corner = nullptr;
+        for (float metres = 0; metres < 600 && !on.tick.corner; metres += 5) {
+            if (metres == 100) on.tick.wet = is_wet;
+            on.frame.distance = metres;
+            on.frame.speed = 150;
+            on.frame.timestamp += seconds * 5 / 120;
+            follow_corners(corners, on.tick);
+        }
+        corners.begin_lap(false);
+        return on.tick.corner ? on.tick.corner->loss : -100;
+    };
+    EXPECT_EQ(loss(5, false), std::nullopt);
+    EXPECT_EQ(loss(5.5, true), std::nullopt) << "it has just begun to rain";
+    EXPECT_EQ(loss(7, true), std::nullopt) << "the road was still dry";
+    EXPECT_NEAR(loss(7.5, true).value_or(-1), 0.5, 1e-3);
+    EXPECT_EQ(loss(6, false), std::nullopt) << "the road is still damp";
+    EXPECT_NEAR(loss(5.5, false).value_or(-1), 0.5, 1e-3);
+    EXPECT_EQ(loss(6, true), std::nullopt);
+    EXPECT_NEAR(loss(7.2, true).value_or(-1), 0.2, 1e-3) << "the next shower";
 }
 
 TEST(LearnedCorners, are_slow_below_80_and_fast_from_130) {

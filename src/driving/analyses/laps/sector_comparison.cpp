@@ -103,8 +103,12 @@ void SectorComparison::observe(const Tick& tick) {
     is_hindered_ |= tick.hindrance != Hindrance::none;
     if (tick.sector) was_hindered_ = std::exchange(is_hindered_, false);
     // With the last one, the frame is the next lap's already.
-    const bool ends_lap = tick.sector && tick.sector->index + 1 == std::ssize(best_);
-    if (tick.sector) counts_ = ends_lap ? !is_lap_lost_ : tick.frame.is_valid_lap;
+    const bool ends_lap = tick.sector && tick.sector->index + 1 == std::ssize(last_);
+    // The road does not change as fast as the weather: such a lap is like no other.
+    const bool has_weather_turned = lap_began_wet_.value_or(tick.wet) != tick.wet;
+    if (has_weather_turned) losses_ = {};
+    if (!lap_began_wet_ || ends_lap) lap_began_wet_ = tick.wet;
+    if (tick.sector) counts_ = !has_weather_turned && (ends_lap ? !is_lap_lost_ : tick.frame.is_valid_lap);
     is_lap_lost_ = !tick.frame.is_valid_lap || (is_lap_lost_ && !tick.sector);
 
     // In a race it is driven as fast as any: its times are shown, and compared with none.
@@ -113,12 +117,12 @@ void SectorComparison::observe(const Tick& tick) {
     // The out lap's last sector may be told when the flying lap has begun.
     is_of_out_lap_ = is_out_lap || (comes_from_out_lap_ && ends_lap);
     if (is_out_lap || tick.sector) comes_from_out_lap_ = is_out_lap;
-    if (!tick.sector || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_)
+    if (!tick.sector || !tick.sector->has_time() || tick.sector->index >= std::ssize(last_)
         || (is_of_out_lap_ && !is_race))
         return;
     const auto index = static_cast<std::size_t>(tick.sector->index);
     const double time = tick.sector->time_ms / 1000.0;
-    auto& best = best_[index];
+    auto& best = bests_[tick.wet][index];
     last_[index] = time;
     to_beat_[index] = sector_of(tick.references.best, index);
     if (best && (!to_beat_[index] || *best < *to_beat_[index])) to_beat_[index] = best;
@@ -170,7 +174,7 @@ bool SectorComparison::repeats_loss(std::size_t sector, double loss, double thre
 
 void SectorComparison::judge(const Tick& tick, Lines& lines) {
     constexpr double just_now = 5;  // s
-    const bool ends_lap = tick.sector->index + 1 == std::ssize(best_);
+    const bool ends_lap = tick.sector->index + 1 == std::ssize(last_);
     const bool waits = ends_lap && !(lap_done_at_ && seconds_between(*lap_done_at_, tick.at) < just_now);
     Line line = judge_sector(tick);
     if (line && is_worn_out(line->line)) line.reset();
@@ -191,7 +195,7 @@ void SectorComparison::lap_done(const Tick& tick, Lines& lines) {
 }
 
 SectorComparison::Line SectorComparison::judge_sector(const Tick& tick) {
-    if (is_of_out_lap_ || !tick.sector->has_time() || tick.sector->index >= std::ssize(best_) || !counts_)
+    if (is_of_out_lap_ || !tick.sector->has_time() || tick.sector->index >= std::ssize(last_) || !counts_)
         return std::nullopt;
     const Sector sector{
         .index = static_cast<std::size_t>(tick.sector->index),
@@ -252,7 +256,7 @@ SectorComparison::Line SectorComparison::compare(const Tick& tick, const Sector&
 // The store makes the last sector fit the time of the lap. As measured it would differ from itself, once the
 // lap is the best one.
 void SectorComparison::take_stored_time(const Tick& tick) {
-    auto &last = last_.back(), &best = best_[sectors - 1];
+    auto &last = last_.back(), &best = bests_[tick.wet].back();
     if (!last || !tick.lap || !tick.lap->sectors) return;
     const double stored = tick.lap->sectors->back();
     if (best == last) best = stored;

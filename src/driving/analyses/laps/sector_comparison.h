@@ -37,16 +37,18 @@ private:
     void take_stored_time(const Tick& tick);
     bool repeats_loss(std::size_t sector, double loss, double threshold);
 
-    std::array<std::optional<double>, sectors> best_{};              // s, of this session
-    std::array<std::optional<double>, sectors> last_{}, to_beat_{};  // ... when that one ended
-    std::optional<double> best_before_;                              // ... of the sector that has just ended
-    std::array<std::vector<double>, sectors> losses_{};              // s, on laps that followed each other
+    using Times = std::array<std::optional<double>, sectors>;  // s
+    std::array<Times, 2> bests_{};                             // of this session, in the dry and in the wet
+    Times last_{}, to_beat_{};                                 // ... when that one ended
+    std::optional<double> best_before_;                        // ... of the sector that has just ended
+    std::array<std::vector<double>, sectors> losses_{};        // s, on laps that followed each other
     std::array<bool, sectors> in_traffic_{}, told_slow_{};
     std::map<std::pair<std::string, std::string>, int> times_told_slow_;  // by sector and size of the loss
     std::optional<Instant> held_up_since_;
-    bool is_neutralized_ = false;      // the sector, for a while
-    bool is_hindered_ = false;         // ... too
-    bool was_hindered_ = false;        // the one that has just ended
+    bool is_neutralized_ = false;  // the sector, for a while
+    bool is_hindered_ = false;     // ... too
+    bool was_hindered_ = false;    // the one that has just ended
+    std::optional<bool> lap_began_wet_;
     bool is_lap_lost_ = false;         // by a cut, say; seen since a sector has ended
     bool counts_ = true;               // the one that has just ended
     bool comes_from_out_lap_ = false;  // and no sector has ended since

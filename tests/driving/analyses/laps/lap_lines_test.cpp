@@ -94,6 +94,30 @@ TEST_F(SectorLines, compare_with_none_of_a_lap_that_was_cut) {
     }
 }
 
+TEST_F(SectorLines, show_the_best_of_the_same_weather) {
+    const auto to_beat = [&](std::int32_t ms) {
+        (void)drive(ms);
+        DrivingSnapshot shown;
+        comparison.publish(tick, shown);
+        return shown.sectors[1].best;
+    };
+    const auto end_lap = [&] { (void)drive(32'000, 2); };
+    EXPECT_EQ(to_beat(30'000), std::nullopt);
+    end_lap();
+    tick.wet = true;
+    EXPECT_EQ(to_beat(30'500), std::nullopt) << "it has just begun to rain";
+    end_lap();
+    EXPECT_EQ(to_beat(34'000), std::nullopt) << "the road was still dry";
+    end_lap();
+    EXPECT_EQ(to_beat(33'500), 34);
+    end_lap();
+    tick.wet = false;
+    EXPECT_EQ(to_beat(31'000), 30);
+    end_lap();
+    tick.wet = true;
+    EXPECT_EQ(to_beat(35'000), 33.5) << "the next shower";
+}
+
 TEST_F(SectorLines, begin_with_the_flying_lap_although_the_out_laps_last_one_comes_late) {
     tick.phase = telemetry::LapPhase::OutLap;
     comparison.observe(tick);
