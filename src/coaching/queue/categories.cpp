@@ -27,6 +27,11 @@ constexpr Category category(std::string_view name, int level, auto... properties
     return row;
 }
 
+constexpr Category race_engineer(std::string_view name, auto... properties) {
+    return category(name, 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30}, Topic::strategy,
+                    properties...);
+}
+
 constexpr std::array categories{
     // The lap and its corners
     category("sector_feedback", 1, LineClass::sector_feedback, Family::corner, Lifetime{25}, Topic::laps,
@@ -92,7 +97,7 @@ constexpr std::array categories{
     category("level4_*", 4),
     category("tire_management", 1, Lifetime{25}),
     category("tire_warmup", 5, Family::strategy, Lifetime{25}, Topic::strategy, always_news),
-    category("fuel_management", 1, Family::strategy, Topic::strategy),
+    category("fuel_management", 1, Family::strategy, Topic::strategy, always_news),
     category("brake_temp_cold", 4, Family::dynamics, SharedCooldown::brake_health),
     category("brake_temp_optimal", 4, Family::dynamics, SharedCooldown::brake_health),
     category("brake_temp_warning", 4, Family::dynamics, SharedCooldown::brake_health, one_state),
@@ -148,14 +153,12 @@ constexpr std::array categories{
     category("defensive_line", 5),
     category("race_awareness", 1, Lifetime{30, 20}, Topic::strategy),
     category("race_awareness:gap", 5, Lifetime{5, 20}, Topic::strategy),
-    category("race_awareness:position", 5, Lifetime{30, 20}, Topic::strategy),
+    category("race_awareness:position", 5, Lifetime{30, 20}, Topic::strategy, always_news),
     category("race_awareness:final_lap", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30, 20},
              Topic::strategy),
     category("race_awareness:track_limits", 2, Lifetime{30, 20}, Topic::strategy),
-    category("post_incident", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30},
-             Topic::strategy),
-    category("tire_compound", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30},
-             Topic::strategy),
+    race_engineer("post_incident"),
+    race_engineer("tire_compound"),
     category("level6_gap_management", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{5, 20},
              Topic::strategy),
     category("level6_track_position", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{5, 20},
@@ -164,13 +167,20 @@ constexpr std::array categories{
              Topic::strategy, always_news),
     // Where to let the other one by is of use a few seconds behind the flag, whoever else has spoken.
     category("level6_blue_flag", 6, CategoryCooldown{12}, Lifetime{10}, Topic::strategy, always_news),
+    // The fourth stop, safety car or shower of a long race asks as much of him as the first.
+    race_engineer("level6_pit_window", always_news),
+    race_engineer("level6_fuel_strategy", always_news),
+    race_engineer("level6_safety_car", always_news),
+    race_engineer("level6_formation_restart", always_news),
+    race_engineer("level6_weather_strategy", always_news),
     // Cold tires and the start: on the grid there is time for both.
-    category("level6_formation_restart:launch", 6, Family::strategy, Lifetime{30}, Topic::strategy),
-    category("level6_*", 6, Family::strategy, SharedCooldown::race_engineer, Lifetime{30}, Topic::strategy),
+    category("level6_formation_restart:launch", 6, Family::strategy, Lifetime{30}, Topic::strategy,
+             always_news),
+    race_engineer("level6_*"),
     category("traffic_hold", 1),
     category("race_result", 1),
     // The road
-    category("weather", 1),
+    category("weather", 1, always_news),
     category("conditions_mode", 1),
     category("track_condition", 1),
     category("setup", 1),

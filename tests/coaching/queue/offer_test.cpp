@@ -216,15 +216,25 @@ TEST(Offering, what_waits_makes_nothing_needless_that_is_more_urgent) {
     EXPECT_FALSE(coach.offer({.key = "recovery.invalid_first", .priority = medium}));
 }
 
-// The pit wall's last call is as important as its first, and so is the tenth blue flag.
+// The pit wall's last call is as important as its first, and so is the tenth blue flag. Who only chats has
+// said enough.
 TEST(Offering, a_race_engineer_who_has_said_much_is_still_heard) {
-    for (const char* category : {"level6_comms", "level6_blue_flag"}) {
+    const auto heard_of_ten = [](const char* category) {
         Coach coach;
+        int heard = 0;
         for (int call = 1; call <= 10; ++call) {
-            EXPECT_TRUE(coach.offer(line(fmt::format("Call {}.", call), high, category))) << category << call;
+            heard += coach.offer(line(fmt::format("Call {}.", call), high, category));
             coach.drive_until(coach.now + 60);
         }
-    }
+        return heard;
+    };
+    for (const char* category :
+         {"level6_comms", "level6_blue_flag", "level6_pit_window", "level6_fuel_strategy",
+          "level6_safety_car", "level6_formation_restart", "level6_formation_restart:launch",
+          "level6_weather_strategy", "fuel_management", "race_awareness:position", "weather"})
+        EXPECT_EQ(heard_of_ten(category), 10) << category;
+    for (const char* category : {"level6_drs_p2p", "level6_competitor_intel", "race_craft", "gap_analysis"})
+        EXPECT_EQ(heard_of_ten(category), 6) << category;
 }
 
 TEST(Offering, takes_the_lap_time_after_a_lap_with_many_lines) {

@@ -4,6 +4,7 @@
 #include "base/row_for.h"
 #include "base/text.h"
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/strategy/pit_advice.h"
 #include "driving/analyses/strategy/weather_strategy.h"
 #include "driving/driving_snapshot.h"
@@ -18,6 +19,7 @@
 namespace driving {
 
 using coaching::Priority;
+using coaching::Trigger;
 using telemetry::TelemetryData;
 
 namespace {
@@ -55,10 +57,12 @@ bool is_on_slicks(const TelemetryData& frame, Compound compound) {
 }
 
 Remark line(std::string key, Priority priority, NamedValues values, WhenHeard then = {}) {
+    const bool calls_in = priority == Priority::high;
     return {{.key = std::move(key),
              .values = std::move(values),
              .priority = priority,
-             .expiry_s = priority == Priority::high ? 10.0 : 8.0},
+             .expiry_s = calls_in ? 10.0 : 8.0,
+             .trigger = calls_in ? Trigger::pit_call : Trigger::none},
             std::move(then)};
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/texts.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/phrases.h"
 #include "driving/analyses/strategy/fuel_plan.h"
 #include "driving/driving_snapshot.h"
@@ -17,6 +18,7 @@ namespace driving {
 
 using coaching::CoachingMessage;
 using coaching::Priority;
+using coaching::Trigger;
 using telemetry::Wheels;
 
 namespace {
@@ -81,7 +83,8 @@ std::optional<TyrePressure::Found> TyrePressure::about_leak(const Tick& tick) co
             return Found{fmt::format("{}_{}", is_fast ? "puncture" : "loss", i),
                          {.key = calls_in ? "pressure.loss_high" : "pressure.loss_other",
                           .values = {{"pos", wheel_phrase(tick.texts, i)}},
-                          .priority = is_fast ? Priority::high : Priority::medium},
+                          .priority = is_fast ? Priority::high : Priority::medium,
+                          .trigger = calls_in ? Trigger::pit_call : Trigger::none},
                          is_fast};
     }
     return std::nullopt;

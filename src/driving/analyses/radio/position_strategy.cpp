@@ -11,6 +11,8 @@
 #include "driving/tick/analyses.h"
 #include "driving/tick/race_moment.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <cmath>
 #include <string_view>
@@ -186,12 +188,14 @@ std::optional<Remark> strategy_line(const Tick& tick, const Radio& radio, const 
 
 CoachingMessage announcement(const PlaceChange& change, const Tick& tick) {
     const auto [from, to, cause] = change;
+    const std::string_view key = change_key(from, to);
     return {
-        .key = std::string(change_key(from, to)),
+        .key = std::string(key),
         .values = {{"pos", to}, {"gained", std::to_string(from - to)}, {"lost", std::to_string(to - from)}},
         .priority = to < 4 ? Priority::high : Priority::medium,
         .trigger = coaching::Trigger::position_change,
-        .category = wants_changes(tick) ? "race_awareness:position" : ""};
+        .category = wants_changes(tick) ? "race_awareness:position" : "",
+        .fingerprint = coaching::fingerprint(fmt::format("{}:{}", key, to))};
 }
 
 }

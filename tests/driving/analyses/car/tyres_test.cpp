@@ -1,4 +1,5 @@
 #include "base/log.h"
+#include "coaching/trigger.h"
 #include "driving/analyses/car/suspension.h"
 #include "driving/analyses/car/tyre_balance.h"
 #include "driving/analyses/car/tyre_compound.h"
@@ -85,6 +86,7 @@ TEST_F(Stint, on_the_wrong_tyres) {
     EXPECT_EQ(ask(analysis), Keys{}) << "rain is not a wet road";
     frame.session.wetness = 0.8F;
     EXPECT_EQ(ask(analysis), Keys{"compound.mismatch_wet"});
+    EXPECT_EQ(lines.waiting().at(0).line.trigger, coaching::Trigger::pit_call);
     EXPECT_EQ(at_lap(2, 0), Keys{"compound.mismatch_wet"}) << "nobody has heard it";
     for (int lap = 3; lap <= 12; ++lap, wait(90)) at_lap(lap, 0);
     EXPECT_EQ(at_lap(13, 0), Keys{}) << "he knows";
@@ -230,6 +232,8 @@ TEST_F(CarLines, a_tyre_loses_air) {
     frame.tyre_pressure = telemetry::Wheels{27, 27, 23.5F, 27};
     EXPECT_EQ(corners(analysis, 1), Keys{"pressure.loss_high"});
     EXPECT_EQ(text(), "Rear left tire is losing pressure fast! Come in.");
+    EXPECT_EQ(lines.waiting().at(0).line.trigger, coaching::Trigger::pit_call)
+        << "advice on pressures must not keep him from hearing it";
 
     analysis = {};
     tick.analysis_enabled = false;  // a race's first lap

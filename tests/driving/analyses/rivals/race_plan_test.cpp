@@ -12,6 +12,8 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 using namespace driving;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -58,6 +60,18 @@ struct RacePlan : testing::Test, TickMaker {
         tick.lap = nullptr;
     }
 };
+
+TEST_F(RacePlan, the_next_place_lost_is_no_repetition) {
+    PositionStrategy strategy;
+    drive(strategy, 5);
+    std::set<std::uint64_t> told;
+    for (const std::int32_t place : {6, 7, 8}) {
+        tick.place.position = place;
+        for (const double end = tick.now + 40; tick.now < end; wait(0.5))
+            if (!hear(strategy).empty()) told.insert(lines.waiting().at(0).line.fingerprint);
+    }
+    EXPECT_EQ(told.size(), 3U);
+}
 
 TEST_F(RacePlan, a_place_that_has_settled_is_told_unless_the_radio_was_first) {
     PositionStrategy strategy;
