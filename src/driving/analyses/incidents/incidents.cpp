@@ -142,6 +142,7 @@ void Incidents::look_at_repairs(const Tick& tick) {
     waiting_.push_back(tick.frame.repairs == required
                            ? incident("incident.repairs_required", Priority::critical)
                            : incident("incident.repairs_would_help", Priority::medium));
+    waiting_.back().trigger = Trigger::risk_damage;
 }
 
 void Incidents::look_at_dirt(const Tick& tick) {
@@ -194,7 +195,8 @@ void Incidents::say_next(const Tick& tick, Lines& lines) {
     if (!is_urgent(line) && !pause_.start_if_due(tick.now)) return;
     const bool is_of_penalty =
         line.trigger == Trigger::post_incident_penalty || line.key.starts_with("incident.penalty_");
-    if (!is_of_penalty && line.key == last_key_) {
+    // Words of comfort for a second light contact, but not for what he has to know.
+    if (!is_of_penalty && !is_always_told(line) && line.key == last_key_) {
         log_info("[POST_INCIDENT] Dedup: replaced repeated key {} with fallback", line.key);
         line.key = "incident.dedup_fallback";
     }

@@ -78,6 +78,25 @@ TEST_F(AfterIncident, repairs_that_the_game_asks_for) {
     EXPECT_EQ(drive(10), Keys{"incident.repairs_would_help"});
 }
 
+TEST_F(AfterIncident, what_he_has_to_know_is_told_each_time) {
+    drive(1);
+    const auto happens_again = [&](auto& sign, auto bad, const char* key) {
+        for (int time = 1; time <= 3; ++time) {
+            const auto good = std::exchange(sign, bad);
+            EXPECT_EQ(drive(20), Keys{key}) << time;
+            sign = good;  // a repair
+            EXPECT_EQ(drive(20), Keys{});
+        }
+    };
+    happens_again(frame.car_damage_front, 80.0F, "incident.aero_severe");
+    happens_again(frame.repairs, telemetry::Repairs::required, "incident.repairs_required");
+    happens_again(frame.repairs, telemetry::Repairs::would_help, "incident.repairs_would_help");
+    for (int time = 1; time <= 3; ++time) {
+        spin();
+        EXPECT_EQ(drive(20), Keys{"incident.spin"}) << time;
+    }
+}
+
 TEST_F(AfterIncident, few_words_in_a_bad_race) {
     const auto hit = [&](float damage) {
         tick.contact = Contact{.at = tick.now, .damage = damage, .magnitude = 3};
