@@ -7,6 +7,7 @@
 #include "driving/analyses/car/tyre_compound.h"
 #include "driving/readings/tyre_temperatures.h"
 #include "driving/readings/wheel_readings.h"
+#include "driving/tick/race_moment.h"
 #include "telemetry/frame/session_codes.h"
 
 #include <fmt/core.h>
@@ -179,7 +180,9 @@ std::optional<CoachingMessage> TyreWarmUp::next_line(const Tick& tick, TyreWarmt
     const bool is_old = warmth == TyreWarmth::ready && out_lap_.ready_told;
     if (is_old || (tick.race && warmth < TyreWarmth::almost_ready)) return std::nullopt;
     constexpr std::array priorities{Priority::medium, Priority::low, Priority::medium, Priority::high};
-    return line(key_for("trans", warmth, tick.may_be_race()), row_for(priorities, warmth));
+    // Behind a safety car they are ready, but he may not push.
+    const std::string_view moment = is_behind_safety_car(tick) ? "init" : "trans";
+    return line(key_for(moment, warmth, tick.may_be_race()), row_for(priorities, warmth));
 }
 
 }

@@ -72,6 +72,14 @@ TEST_F(WarmingTyres, in_a_race_only_good_news_counts) {
     EXPECT_EQ(drive(40, 76, 82), Keys{}) << "the flag is in sight";
 }
 
+TEST_F(WarmingTyres, nobody_pushes_behind_a_safety_car) {
+    tick.race = true;
+    frame.session.safety_car_status = telemetry::safety_car::full;
+    pit(0);
+    EXPECT_EQ(drive(10, 76, 76), Keys{"warmup.init_almost_race"});
+    EXPECT_EQ(drive(40, 78, 82), Keys{"warmup.init_ready_race"});
+}
+
 TEST_F(WarmingTyres, are_told_until_they_are_heard_of) {
     tick.race = true;
     pit(0);
