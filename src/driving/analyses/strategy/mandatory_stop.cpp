@@ -55,12 +55,17 @@ struct LapWindow {
     bool is_whole_race = false, is_named_lap = false;
 };
 
+// The lap that his race ends with: who has been lapped drives fewer than the winner.
+std::int32_t last_lap_of(const Tick& tick) {
+    const float to_go = std::min(tick.laps_to_go.value_or(1000), 1000.0F);
+    return static_cast<std::int32_t>(std::lround(tick.laps_driven + to_go));
+}
+
 // Where the game names no end, only the first lap is sure. Who has let it pass may still have until the flag.
 LapWindow window_from(std::int32_t start, const Tick& tick) {
     if (static_cast<std::int32_t>(tick.laps_driven) <= start)
         return {.start = start, .end = start + 2, .is_named_lap = true};
-    const float to_go = std::min(tick.laps_to_go.value_or(1000), 1000.0F);
-    return {start, static_cast<std::int32_t>(std::lround(tick.laps_driven + to_go))};
+    return {start, last_lap_of(tick)};
 }
 
 std::optional<LapWindow> window_by_laps(const Tick& tick) {
@@ -71,7 +76,7 @@ std::optional<LapWindow> window_by_laps(const Tick& tick) {
         return end ? LapWindow{*start, *end} : window_from(*start, tick);
     }
     if (!session.missing_mandatory_pits_count() || !(session.total_race_laps > 0)) return std::nullopt;
-    return LapWindow{0, *session.total_race_laps, true};
+    return LapWindow{0, std::min(*session.total_race_laps, last_lap_of(tick)), true};
 }
 
 // Each stop that he owes takes a lap of its own.

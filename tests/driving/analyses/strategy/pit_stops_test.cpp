@@ -100,6 +100,14 @@ TEST_F(PitCalls, a_stop_on_whatever_lap_is_told_in_time_to_plan_it) {
     EXPECT_EQ(at_lap(25, 40), Keys{"pitwin.mandatory_closing"});
 }
 
+TEST_F(PitCalls, who_has_been_lapped_has_fewer_laps_to_stop_on) {
+    frame.session.missing_mandatory_pits = 1;
+    frame.session.total_race_laps = 32;  // of the leader
+    at_lap(25, 40);
+    EXPECT_EQ(at_lap(28, 40), Keys{});
+    EXPECT_EQ(at_lap(29, 40), Keys{"pitwin.mandatory_last_lap"});
+}
+
 // Nobody knows whether a later lap counts, too.
 TEST_F(PitCalls, a_stop_for_which_only_a_lap_is_named) {
     for (const bool is_by_time : {false, true}) {
