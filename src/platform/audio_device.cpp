@@ -1,6 +1,7 @@
 #include "platform/audio_device.h"
 
 #include "base/clock.h"
+#include "platform/audio_names.h"
 #include "platform/sdl.h"
 
 #include <SDL2/SDL.h>
@@ -84,6 +85,7 @@ public:
         const std::lock_guard guard(mutex_);
         if (open_streams_ > 0) return;
         stop_sdl(SDL_INIT_AUDIO);
+        names_ = {};
         std::ignore = start_sdl(SDL_INIT_AUDIO);  // whoever needs it next learns why not
     }
 
@@ -97,13 +99,8 @@ public:
     std::vector<AudioDeviceInfo> devices(AudioDirection direction) override {
         const std::lock_guard guard(mutex_);
         const bool input = direction == AudioDirection::input;
-        std::vector<AudioDeviceInfo> found;
-        for (int i = 0, count = SDL_GetNumAudioDevices(input); i < count; ++i) {
-            SDL_AudioSpec spec{};
-            SDL_GetAudioDeviceSpec(i, input, &spec);
-            if (const char* name = SDL_GetAudioDeviceName(i, input)) found.push_back(info_of(name, spec));
-        }
-        return found;
+        list(!input);  // nobody asks for the microphones between two questions, and one may come and go
+        return list(input);
     }
 
     std::optional<AudioDeviceInfo> default_device(AudioDirection direction) override {
@@ -131,16 +128,40 @@ public:
     }
 
 private:
+    std::vector<AudioDeviceInfo> list(bool input) {
+        std::vector<AudioDeviceInfo> found;
+        std::vector<std::string> listed;
+        for (int i = 0, count = SDL_GetNumAudioDevices(input); i < count; ++i) {
+            SDL_AudioSpec spec{};
+            SDL_GetAudioDeviceSpec(i, input, &spec);
+            const char* name = SDL_GetAudioDeviceName(i, input);
+            if (!name) continue;
+            found.push_back(info_of(name, spec));
+            listed.emplace_back(name);
+        }
+        const std::vector<std::string> names = names_[input].follow(listed);
+        for (std::size_t i = 0; i < found.size(); ++i) found[i].name = names[i];
+        return found;
+    }
+
     Opened open(const std::optional<std::string>& name, AudioDirection direction, AudioFormat format,
                 SdlStream::Exchange exchange) {
         const std::lock_guard guard(mutex_);
+        std::optional<std::string> sdl_name;
+        if (name) {
+            const bool input = direction == AudioDirection::input;
+            list(input);
+            sdl_name = names_[input].sdl_name(*name);
+            if (!sdl_name) return fail("No such device");
+        }
         auto stream = std::make_unique<SdlStream>(std::move(exchange), open_streams_);
-        TRY(stream->open(name, direction, format));
+        TRY(stream->open(sdl_name, direction, format));
         return std::unique_ptr<AudioStream>(std::move(stream));
     }
 
     std::mutex mutex_;  // SDL's lists of devices and of streams are for one thread at a time
     std::atomic<int> open_streams_ = 0;
+    std::array<AudioNames, 2> names_;  // of outputs, of inputs
 };
 
 }

@@ -306,8 +306,7 @@ class Questions(unittest.TestCase):
         with program:
             program.set_audio(input_device="Headset")
             program.radio(FUEL)
-            pactl("unload-module", headset)
-            wait_until(lambda: not is_listed(), 60, "the end of the microphone")
+            pactl("unload-module", headset)  # and back before anybody looks
             plug_in()
             wait_until(is_listed, 60, "the microphone")
             with program.logging("Command processed successfully"):
