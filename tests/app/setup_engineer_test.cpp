@@ -767,6 +767,17 @@ TEST_F(Asked, he_hears_of_one_step) {
     EXPECT_EQ(times_heard("traction control to 5"), 1) << testing::PrintToString(heard);
 }
 
+TEST_F(Asked, and_of_one_back_when_it_was_too_much) {
+    drive_next_session();
+    frame.tc_level = 5;
+    run(3s);
+    finish_lap({200});
+    const ai_coach::ElectronicsRequests requests{store.write, queue, words};
+    requests.apply_voice_electronics({.tc = true, .up = false}, {*live, 2, 0, false});
+    drive_next_session();
+    EXPECT_EQ(times_heard("traction control to 4"), 1) << testing::PrintToString(heard);
+}
+
 TEST_F(SetupEngineer, what_he_asks_for_in_the_rain_is_not_for_the_dry) {
     const ai_coach::ElectronicsRequests requests{store.write, queue, words};
     frame.tc_level = 4;
@@ -776,6 +787,7 @@ TEST_F(SetupEngineer, what_he_asks_for_in_the_rain_is_not_for_the_dry) {
         join();
         leave_pits();
         run(200s);
+        must(record_lap_conditions(db, finish_lap({200}), {.is_wet = wet}));
         EXPECT_EQ(times_heard("traction control to 3"), live == 3 ? 1 : 0) << testing::PrintToString(heard);
         if (live == 1) requests.apply_voice_electronics({.tc = true, .up = false}, {*live, 1, 0, wet});
     }

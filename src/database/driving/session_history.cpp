@@ -138,12 +138,13 @@ Result<std::vector<std::string>> get_user_games(Database& db) {
 }
 
 Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const TrackName& track,
-                                                         const CarName& car) {
+                                                         const CarName& car, std::optional<bool> wet) {
     return db.rows<std::int64_t>({"SELECT DISTINCT session_id FROM sessions s JOIN laps l USING (session_id)",
                                   "WHERE s.track_name = ?1 AND IFNULL(l.car_name, s.car_name)", in_list_2,
-                                  "AND IFNULL(s.game = ?3, 1) AND l.lap_time IS NOT NULL"},
+                                  "AND IFNULL(s.game = ?3, 1) AND l.lap_time IS NOT NULL AND (?4 IS NULL OR",
+                                  has_unknown_weather, "OR", is_wet_lap, "= ?4)"},
                                  names::resolve_track_alias(track.text).key,
-                                 TRY(names_of_car(db, car.display_name())), db.last_game());
+                                 TRY(names_of_car(db, car.display_name())), db.last_game(), wet);
 }
 
 Result<bool> has_driven_layout(Database& db, const TrackName& track, std::string_view layout) {

@@ -74,9 +74,10 @@ Result<std::vector<SessionInfo>> list_sessions(Database& db, const SessionFilter
 // Those that have sessions, in alphabetical order.
 Result<std::vector<std::string>> get_user_games(Database& db);
 
-// Sessions with at least one timed lap of this car on this track.
+// Sessions with at least one timed lap of this car on this track, in this weather or in any. A lap of unknown
+// weather counts as either.
 Result<std::vector<std::int64_t>> get_sessions_with_laps(Database& db, const TrackName& track,
-                                                         const CarName& car);
+                                                         const CarName& car, std::optional<bool> wet = {});
 
 // Whether there is a timed lap on this layout of the track, in any car.
 Result<bool> has_driven_layout(Database& db, const TrackName& track, std::string_view layout);

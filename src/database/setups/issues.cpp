@@ -237,14 +237,16 @@ Result<bool> supersede_issue(Database& db, std::int64_t issue_id) {
 }
 
 Result<std::int64_t> settle_driver_requests(Database& db, const CarName& car, const TrackName& track,
-                                            std::string_view parameter, std::string_view direction) {
+                                            bool wet, std::string_view parameter,
+                                            std::string_view direction) {
     return db.change({"UPDATE setup_issues SET superseded_at = ?6 WHERE issue_id IN (SELECT i.issue_id FROM",
                       issues_of_a_car_on_a_track, R"sql(
         AND i.source = 'driver' AND i.applied_at IS NULL AND i.superseded_at IS NULL
         AND json_extract(i.action_json, '$.parameter') = ?4
-        AND json_extract(i.action_json, '$.direction') = ?5))sql"},
+        AND json_extract(i.action_json, '$.direction') = ?5
+        AND IFNULL(json_extract(i.telemetry_evidence, '$.is_wet') = ?7, 1)))sql"},
                      TRY(names_of_car(db, car.display_name())), key_of(track), db.last_game(), parameter,
-                     direction, db.now());
+                     direction, db.now(), wet);
 }
 
 Result<std::vector<SetupIssueRecord>> get_setup_issues(Database& db, const CarName& car,

@@ -88,9 +88,9 @@ Result<bool> clear_issue_applied(Database& db, std::int64_t issue_id, std::optio
 Result<bool> mark_issue_unachievable(Database& db, std::int64_t issue_id, std::string_view reason);
 // It was filed on a setup that the car no longer runs.
 Result<bool> supersede_issue(Database& db, std::int64_t issue_id);
-// The driver has done himself what he had asked for. The number of requests that waited.
+// The driver has done himself what he had asked for in this weather. The number of requests that waited.
 Result<std::int64_t> settle_driver_requests(Database& db, const CarName& car, const TrackName& track,
-                                            std::string_view parameter, std::string_view direction);
+                                            bool wet, std::string_view parameter, std::string_view direction);
 
 // ---- reading; car and track in whatever form, in the game that is driven (Database::last_game)
 

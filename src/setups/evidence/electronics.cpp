@@ -60,13 +60,13 @@ void save_dialled_in(database::Database& db, const Seat& seat, const DialledIn& 
 }
 
 void settle_requests(database::Database& db, const Seat& seat, const AidLevels& before,
-                     const AidLevels& now) {
+                     const DialledIn& now) {
     const auto settle = [&](SetupParameter aid, std::int32_t from, std::int32_t to) {
         if (from == to) return;
         const std::string_view direction =
             name_of(to > from ? SetupDirection::Increase : SetupDirection::Decrease);
         const auto settled = database::settle_driver_requests(db, seat.stored_car(), seat.stored_track(),
-                                                              name_of(aid), direction);
+                                                              now.variant.wet, name_of(aid), direction);
         if (!settled)
             setup_log.warning("[SETUP] Could not settle requests for {}: {}", name_of(aid),
                               settled.error().text);
@@ -74,8 +74,8 @@ void settle_requests(database::Database& db, const Seat& seat, const AidLevels& 
             setup_log.info("[SETUP] The driver has turned {} from {} to {} himself: {} request(s) settled",
                            name_of(aid), from, to, *settled);
     };
-    settle(SetupParameter::TcLevel, before.tc, now.tc);
-    settle(SetupParameter::AbsLevel, before.abs, now.abs);
+    settle(SetupParameter::TcLevel, before.tc, now.aids.tc);
+    settle(SetupParameter::AbsLevel, before.abs, now.aids.abs);
 }
 
 }

@@ -17,7 +17,7 @@ struct DialledIn {
 
 void save_dialled_in(database::Database& db, const Seat& seat, const DialledIn& levels);
 // He had asked for another level, and has turned the knob himself.
-void settle_requests(database::Database& db, const Seat& seat, const AidLevels& before, const AidLevels& now);
+void settle_requests(database::Database& db, const Seat& seat, const AidLevels& before, const DialledIn& now);
 
 void save_chosen_bias(database::Database& db, const Seat& seat, VariantKey variant, float bias);
 

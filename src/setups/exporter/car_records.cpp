@@ -418,6 +418,9 @@ std::vector<Row> CarRecords::read_for_pass(PassContext& context, std::optional<s
     context.driven_sessions = or_nothing(present(database::get_sessions_with_laps(db_, track_, car_)), seat_,
                                          "[SETUP] CVX-5940: could not read driven sessions for {}/{}, "
                                          "holding back every in-car row this export: {}");
+    context.driven_in_this_weather =
+        or_nothing(present(database::get_sessions_with_laps(db_, track_, car_, wet)), seat_,
+                   "[SETUP] could not read the sessions in this weather for {}/{}: {}");
     context.brake_temps = average_brake_temps(db_, {car_, track_}, wet);
     if (const auto learned = reference(wet))
         context.reference = {learned->cold_pressure, learned->reference_temp, learned->calibrated_at};

@@ -36,6 +36,7 @@ struct Row : database::SetupIssueRecord {
 
     [[nodiscard]] std::int64_t id() const { return issue_id.value_or(-1); }
     [[nodiscard]] bool is_pending() const { return !applied_at; }
+    [[nodiscard]] bool is_drivers_word() const { return source == "driver"; }
     [[nodiscard]] bool moves(bool (*kind_of_lever)(SetupParameter)) const {
         return action && kind_of_lever(action->parameter);
     }
@@ -61,7 +62,8 @@ struct PassContext {
     // Of this car on this track
     std::vector<SetupSnapshot> snapshots = {};  // that were driven, by when that began; the newest first
     std::optional<std::vector<std::int64_t>> driven_sessions =
-        std::vector<std::int64_t>();                  // none: unreadable
+        std::vector<std::int64_t>();  // none: unreadable
+    std::optional<std::vector<std::int64_t>> driven_in_this_weather = {};
     std::optional<PerWheel<float>> brake_temps = {};  // the history's, in this weather
     std::optional<LearnedReference> reference = {};
     std::vector<SetupAction> not_driven_yet = {};  // applied; the newest first
@@ -71,8 +73,9 @@ struct PassContext {
     std::optional<SetupSnapshot> best_pace = {};
 
     // By a session with a timed lap, other than the live one.
-    [[nodiscard]] bool was_followed(std::int64_t session) const {
-        return driven_sessions && std::ranges::any_of(*driven_sessions, [&](std::int64_t later) {
+    [[nodiscard]] bool was_followed(std::int64_t session, bool in_this_weather = false) const {
+        const auto& sessions = in_this_weather ? driven_in_this_weather : driven_sessions;
+        return sessions && std::ranges::any_of(*sessions, [&](std::int64_t later) {
                    return later > session && later != live_session;
                });
     }

@@ -119,8 +119,20 @@ bool is_about_ducts(const Row& row) { return is_about(row, About::ducts); }
 bool is_about_pressure(const Row& row) { return is_about(row, About::pressure); }
 bool is(const Row& row, SetupIssueKind kind) { return row.issue_type == name_of(kind); }
 
+// It waits for the next session in the weather that he spoke of.
+Why asked_for_in_other_weather(const Row& row, const PassContext& context, const ManagedSetup&) {
+    if (!row.is_drivers_word() || row.measured_wet != !context.variant.wet) return {};
+    return fmt::format("asked for in the {}, exporting {}", weather_word(*row.measured_wet),
+                       context.variant.weather());
+}
+
+// What he has asked for, and was told, still speaks against advice to the contrary.
 Why in_car_decision_expired(const Row& row, const PassContext& context, const ManagedSetup&) {
-    if (!row.moves(is_in_car_lever) || !context.was_followed(row.session_id)) return {};
+    if (!row.moves(is_in_car_lever)) return {};
+    const bool is_over = row.is_drivers_word()
+                             ? row.is_pending() && context.was_followed(row.session_id, true)
+                             : context.was_followed(row.session_id);
+    if (!is_over) return {};
     return "a driven session has run since the one that could act on it";
 }
 
@@ -244,7 +256,7 @@ Why not_in_the_file(const Row& row, const PassContext& context, const ManagedSet
 }
 
 Why reverses_an_undriven_change(const Row& row, const PassContext& context, const ManagedSetup& setup) {
-    if (!row.action || row.action->direction == SetupDirection::NoChange) return {};
+    if (!row.action || row.action->direction == SetupDirection::NoChange || row.is_drivers_word()) return {};
     const SetupAction move = AntiRollBars(setup.values, context.car).effective(*row.action);
     const auto latest = std::ranges::find_if(context.not_driven_yet, [&](const SetupAction& applied) {
         return applied.parameter == move.parameter && applied.direction != SetupDirection::NoChange;
@@ -298,6 +310,7 @@ struct Gate {
 // The first that has a reason refuses the row.
 constexpr std::array gates{
     Gate{not_in_the_file, SkipReason::unsupported_parameter, "CVX-2976"},
+    Gate{asked_for_in_other_weather, SkipReason::condition_mismatch, "CVX-3715"},
     Gate{in_car_decision_expired, SkipReason::in_car_decision_expired, "CVX-5940"},
     Gate{brakes_are_hot_already, SkipReason::vetoed_by_measured_heat, "CVX-3744"},
     Gate{wing_trim_in_the_wet, SkipReason::condition_mismatch, "CVX-3715"},

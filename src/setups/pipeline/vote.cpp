@@ -33,9 +33,14 @@ public:
                 && row->session_id == context.live_session)
                 ++session_moves_[move_key(*row->action, bars_)];
         std::set<std::pair<SetupParameter, std::string_view>> has_voted;
-        for (const Row* row : rows) {
+        std::set<SetupParameter> decided;  // by the driver's last word
+        Rows voters = rows;
+        std::ranges::stable_partition(voters, &Row::is_drivers_word);
+        for (const Row* row : voters) {
             if (!row->action || row->confidence < required_confidence || stopped(*row)) continue;
             const auto [parameter, direction] = move_key(*row->action, bars_);
+            if (decided.contains(parameter)) continue;
+            if (row->is_drivers_word()) decided.insert(parameter);
             if (sign_of(direction) != 0 && has_voted.emplace(parameter, family_of(*row)).second)
                 demand(parameter) += std::abs(row->action->amount) * static_cast<float>(sign_of(direction));
         }

@@ -317,7 +317,7 @@ void remember_levels(StepState& state, const evidence::DialledIn& levels) {
     if (before && before->variant != levels.variant) before.reset();  // another setup was loaded
     state.writes.add([seat = state.car->seat, before, levels](database::Database& db) {
         evidence::save_dialled_in(db, seat, levels);
-        if (before) evidence::settle_requests(db, seat, before->aids, levels.aids);
+        if (before) evidence::settle_requests(db, seat, before->aids, levels);
     });
 }
 

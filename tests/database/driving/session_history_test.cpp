@@ -135,8 +135,14 @@ TEST_F(SessionHistory, sessions_of_a_track_and_their_laps) {
         ElementsAre(Field(&SessionInfo::session_id, unknown), Field(&SessionInfo::average_lap_time, 100.5)));
     EXPECT_THAT(get_sessions_for_track(db, {"spa"}, {"Porsche 911 GT3 R"}, "lmu").value(),
                 testing::SizeIs(1));
-    EXPECT_THAT(get_sessions_with_laps(db, {"Spa-Francorchamps"}, {"Porsche 911 GT3 R #91"}).value(),
-                ElementsAre(first));
+    const auto with_laps = [&](std::optional<bool> wet) {
+        return get_sessions_with_laps(db, {"Spa-Francorchamps"}, {"Porsche 911 GT3 R #91"}, wet).value();
+    };
+    for (const std::optional<bool> wet : {std::optional<bool>(), {true}, {false}})
+        EXPECT_THAT(with_laps(wet), ElementsAre(first)) << "nobody knows its weather";
+    ASSERT_TRUE(db.run("UPDATE laps SET is_wet = 1"));
+    EXPECT_THAT(with_laps(true), ElementsAre(first));
+    EXPECT_THAT(with_laps(false), testing::IsEmpty());
 }
 
 TEST_F(SessionHistory, progress_is_seen_in_sessions_that_can_be_compared) {

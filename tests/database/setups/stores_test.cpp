@@ -76,11 +76,12 @@ TEST_F(SetupStores, the_life_of_an_issue) {
 class DriverRequests : public SetupStores {
 protected:
     DriverRequests() { start({}); }
-    void ask(const char* direction) {
+    void ask(const char* direction, std::optional<std::string> evidence = {}) {
         const std::string action =
             fmt::format(R"({{"parameter":"tc_level","direction":"{}","amount":1.0}})", direction);
         ASSERT_TRUE(file_driver_request(db, {.session_id = 1,
                                              .issue_type = fmt::format("driver_tc_level_{}", direction),
+                                             .telemetry_evidence = std::move(evidence),
                                              .source = "driver",
                                              .action_json = action}));
     }
@@ -104,14 +105,17 @@ TEST_F(DriverRequests, are_taken_back_by_the_opposite) {
 
 TEST_F(DriverRequests, that_he_has_carried_out_himself_are_done) {
     ask("increase");
-    const auto settled = [&](const char* aid, const char* direction) {
-        return settle_driver_requests(db, porsche, spa, aid, direction).value();
+    const auto settled = [&](const char* aid, const char* direction, bool wet = false) {
+        return settle_driver_requests(db, porsche, spa, wet, aid, direction).value();
     };
     EXPECT_EQ(settled("abs_level", "increase"), 0);
     EXPECT_EQ(settled("tc_level", "decrease"), 0);
     EXPECT_EQ(offered(), 1);
     EXPECT_EQ(settled("tc_level", "increase"), 1);
     EXPECT_EQ(settled("tc_level", "increase"), 0);
+    ask("decrease", R"({"is_wet":1})");
+    EXPECT_EQ(settled("tc_level", "decrease"), 0) << "he has turned it in the dry";
+    EXPECT_EQ(settled("tc_level", "decrease", true), 1);
 }
 
 TEST_F(SetupStores, issues_of_older_rules_are_not_offered) {

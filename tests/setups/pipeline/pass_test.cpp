@@ -375,6 +375,37 @@ TEST_F(Pass, each_family_has_one_vote_and_the_winner_takes_its_duplicates_along)
     EXPECT_THAT(fates(), ElementsAre("outvoted_by_net_demand", "rear_wing: 6.00 -> 7.00", "shadow", "-"));
 }
 
+TEST_F(Pass, the_drivers_last_word_outvotes_his_earlier_one_and_each_finding) {
+    context.not_driven_yet = {decrease(TcLevel)};  // as he was told in this session
+    add("tc_can_lower", decrease(TcLevel, 3));
+    add("driver_tc_level_increase", increase(TcLevel)).source = "driver";
+    Row& earlier = add("driver_tc_level_decrease", decrease(TcLevel, 2));
+    earlier.source = "driver";
+    earlier.applied_at = today;
+    EXPECT_THAT(fates(), ElementsAre("outvoted_by_net_demand", "tc_level: 4.00 -> 5.00", "-"));
+    context.not_driven_yet = {};
+    rows[1].applied_at = today;
+    rows[1].session_id = rows[2].session_id = live - 2;
+    context.driven_sessions = context.driven_in_this_weather = {{live - 1}};
+    EXPECT_EQ(fates()[0], "outvoted_by_net_demand") << "he wanted more, and has it";
+}
+
+TEST_F(Pass, what_the_driver_asks_for_waits_for_its_weather) {
+    Row& row = add("driver_tc_level_increase", increase(TcLevel));
+    row.source = "driver";
+    row.session_id = live - 2;
+    row.measured_wet = false;
+    context.driven_sessions = {{live - 1}};
+    context.variant = race_wet;
+    context.driven_in_this_weather = context.driven_sessions;
+    EXPECT_THAT(fates(), ElementsAre("condition_mismatch"));
+    context.variant = race_dry;
+    context.driven_in_this_weather = {};
+    EXPECT_THAT(fates(), ElementsAre("tc_level: 4.00 -> 5.00"));
+    context.driven_in_this_weather = context.driven_sessions;
+    EXPECT_THAT(fates(), ElementsAre("in_car_decision_expired"));
+}
+
 TEST_F(Pass, a_lever_that_the_file_cannot_carry_has_no_vote) {
     car = known_car(GameKind::AC, "ks_porsche_911_gt3_r_2016");
     add("ride_height_too_low", increase(WheelRateFront));
