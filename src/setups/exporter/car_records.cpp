@@ -15,11 +15,12 @@ namespace setups {
 namespace {
 
 struct Evidence {
-    std::optional<float> is_wet, target, cold, temp;
+    std::optional<float> is_wet, target, cold, temp, tc_level, abs_level;
 };
 constexpr auto description(Of<Evidence>) {
     using E = Evidence;
-    return record("Evidence", field<&E::is_wet>(), field<&E::target>(), field<&E::cold>(), field<&E::temp>());
+    return record("Evidence", field<&E::is_wet>(), field<&E::target>(), field<&E::cold>(), field<&E::temp>(),
+                  field<&E::tc_level>(), field<&E::abs_level>());
 }
 
 Row read_row(database::SetupIssueRecord stored) {
@@ -31,6 +32,7 @@ Row read_row(database::SetupIssueRecord stored) {
     row.target_psi = evidence.target;
     row.cold_psi = evidence.cold;
     row.air_temp = evidence.temp;
+    row.aid_level = evidence.tc_level ? evidence.tc_level : evidence.abs_level;
     return row;
 }
 

@@ -32,6 +32,7 @@ struct Row : database::SetupIssueRecord {
     // Of its evidence
     std::optional<bool> measured_wet;
     std::optional<float> target_psi, cold_psi, air_temp;
+    std::optional<float> aid_level;         // of TC or ABS
     std::optional<SymptomSupport> support;  // none: it is not judged on clean laps
 
     [[nodiscard]] std::int64_t id() const { return issue_id.value_or(-1); }

@@ -86,6 +86,17 @@ struct Filters {
                && supersede(row);
     }
 
+    // Told in two sessions, and still where it was: he wants it so.
+    bool is_left_as_it_is(const Row& row, std::span<const Row> rows) const {
+        if (!row.is_pending() || !row.aid_level) return false;
+        std::set<std::int64_t> told_in;
+        for (const Row& other : rows)
+            if (!other.is_pending() && other.action == row.action && other.aid_level == row.aid_level
+                && other.measured_wet == row.measured_wet)
+                told_in.insert(other.session_id);
+        return told_in.size() >= 2 && supersede(row);
+    }
+
     bool lacks_clean_laps(const Row& row) const {
         if (!row.support) return false;
         const SymptomSupport& seen = *row.support;
@@ -350,7 +361,7 @@ Rows filter_rows(std::span<const Row> rows, const PassContext& context, Decision
     for (const Row& row : rows) {
         if (pass.is_from_before_previous_export(row) || pass.is_of_another_setup(row)) continue;
         if (context.pressures_only && !row.moves(is_pressure_lever)) continue;
-        if (pass.has_drifted(row) || pass.lacks_clean_laps(row)) continue;
+        if (pass.has_drifted(row) || pass.lacks_clean_laps(row) || pass.is_left_as_it_is(row, rows)) continue;
         if (row.is_pending()) decision.evaluated.push_back(row.id());
         if (!is_stopped_at_a_gate(row, pass)) left.push_back(&row);
     }

@@ -406,6 +406,18 @@ TEST_F(Pass, what_the_driver_asks_for_waits_for_its_weather) {
     EXPECT_THAT(fates(), ElementsAre("in_car_decision_expired"));
 }
 
+TEST_F(Pass, an_aid_that_stays_where_it_is_after_two_sessions_of_advice_is_left_alone) {
+    for (const std::int64_t session : {live, live - 1, live - 2}) {
+        Row& row = add("tc_can_lower", decrease(TcLevel));
+        row.session_id = session;
+        row.aid_level = 4;
+        if (session != live) row.applied_at = today;
+    }
+    EXPECT_EQ(fates()[0], "superseded");
+    rows.front().aid_level = 3;  // he has followed it, and may go on
+    EXPECT_EQ(fates()[0], "tc_level: 4.00 -> 3.00");
+}
+
 TEST_F(Pass, a_lever_that_the_file_cannot_carry_has_no_vote) {
     car = known_car(GameKind::AC, "ks_porsche_911_gt3_r_2016");
     add("ride_height_too_low", increase(WheelRateFront));
