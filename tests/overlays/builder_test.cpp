@@ -1590,6 +1590,25 @@ TEST_F(Feeds, nobody_is_expected_in_the_pits_on_the_last_two_laps) {
     }
 }
 
+TEST_F(Feeds, who_has_stopped_before_the_pit_window_is_expected_in_it) {
+    frame.session.pit_window_start_seconds = 600;
+    frame.session.pit_window_end_seconds = 1200;
+    frame.session.time_remaining_ms = 1'000'000.F;
+    add_car(1, 1);
+    const auto expected_after_stop_at = [&](float second) {
+        frame.session.session_elapsed_ms = second * 1000;
+        for (const CarLocation place : {CarLocation::OnTrack, CarLocation::InPitLane, CarLocation::OnTrack}) {
+            cars()[0].pit_status = place;
+            run();
+        }
+        frame.session.session_elapsed_ms = std::max(second * 1000, 700'000.F);
+        run();
+        return feed<PitTrackerData>("pit_tracker")->predicted.size();
+    };
+    EXPECT_EQ(expected_after_stop_at(100), 1U);
+    EXPECT_EQ(expected_after_stop_at(800), 0U);
+}
+
 TEST_F(Feeds, a_stint_has_a_usual_length_once_a_quarter_of_the_field_has_stopped) {
     for (const std::int32_t id : {1, 2, 3, 4, 5, 6, 7, 8}) add_car(id, id).pit_status = CarLocation::OnTrack;
     run();

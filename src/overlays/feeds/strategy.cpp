@@ -159,9 +159,12 @@ void PitStops::step(const Moment& now) {
     if (own_stop_ || now.frame.lap_number <= own_first_lap_.value_or(1))
         own_first_lap_ = now.frame.lap_number;
     if (now.field.on_best_laps) return;  // there the garage is no stop
+    const auto window = pit_window(now);
+    const bool is_before_window = window && window->opens > 0;  // a stop doesn't count yet
     for (const Car& car : now.field.cars) {
         if (car.has_finished == true) continue;
         Stints& stints = cars_[car.id];
+        if (is_before_window) stints.stops_before_window = car.pit_stops.value_or(0);
         if (!car.is_on_track()) {
             // Leaving the garage for the first time is no stop.
             if (stints.was_on_track && !stints.in_lane_since) stints.in_lane_since = now.tick.at;
@@ -177,6 +180,7 @@ void PitStops::step(const Moment& now) {
             stint_laps_.push_back(double(car.lap_number) - stints.first_lap);
         stints.first_lap = car.lap_number;
         stints.has_stopped = true;
+        stints.has_used_window = !is_before_window;
     }
 }
 
@@ -184,7 +188,8 @@ bool PitStops::is_expected(const Car& car, bool window_open, std::optional<doubl
     const auto found = cars_.find(car.id);
     if (found == cars_.end() || !car.is_on_track()) return false;
     const Stints& stints = found->second;
-    if (window_open && !stints.has_stopped && !(car.pit_stops > 0)) return true;
+    const bool has_used_window = stints.has_used_window || car.pit_stops > stints.stops_before_window;
+    if (window_open && !has_used_window) return true;
     return usual_laps && double(car.lap_number) - stints.first_lap >= *usual_laps;
 }
 

@@ -96,7 +96,8 @@ public:
 
 private:
     struct Stints {
-        bool was_on_track = false, has_stopped = false;
+        bool was_on_track = false, has_stopped = false, has_used_window = false;
+        std::uint8_t stops_before_window = 0;
         std::optional<Instant> in_lane_since;
         std::int32_t first_lap = 1;  // of this stint
     };
