@@ -70,7 +70,10 @@ private:
 
     // Places that others have lost with a stop don't count.
     std::optional<Phrase> comeback(const Overtake& pass) const {
-        constexpr int worth_telling = 3;  // places
+        constexpr int worth_telling = 3;          // places
+        constexpr std::int64_t seldom = 120'000;  // ms: he passes one after the other
+        const auto told = memory.climbs.find(pass.car);
+        if (told != memory.climbs.end() && std::abs(since(told->second, job.event_time)) < seldom) return {};
         const auto history = car_history(looks, pass.car, pass.driver);
         if (history.empty()) return {};
         StandingsEntry now = *history.back().car;
@@ -78,10 +81,10 @@ private:
         for (const auto& [field, car] : history)
             if (since(field->at, job.event_time) >= 30'000 && car->race_position >= pass.to + worth_telling
                 && cars_passed(now, {field, car}, looks) >= worth_telling)
-                return phrase("comeback_reply", {{"car", standings_driver_reference(*car, naming)},
-                                                 {"position", english_ordinal_words(car->race_position)},
-                                                 {"places", place_count_words(static_cast<std::uint16_t>(
-                                                                car->race_position - pass.to))}});
+                return phrase(climbers_story, {{"car", standings_driver_reference(*car, naming)},
+                                               {"position", english_ordinal_words(car->race_position)},
+                                               {"places", place_count_words(static_cast<std::uint16_t>(
+                                                              car->race_position - pass.to))}});
         return {};
     }
 

@@ -15,7 +15,8 @@ namespace commentary {
 [[nodiscard]] Phrase follow_up_lines(const BoothItem& item, const FieldLooks& looks,
                                      settings::CarNaming naming);
 
-inline constexpr std::string_view agreement = "follow_up";  // the key of such a phrase
+// The keys of that, and of his praise for one who has come through the field
+inline constexpr std::string_view agreement = "follow_up", climbers_story = "comeback_reply";
 
 // How much the two talk to each other
 [[nodiscard]] bool analyst_may_answer(const BoothMemory& memory, const BoothItem& item,

@@ -2,6 +2,8 @@
 #include "broadcast/commentary/items.h"
 #include "broadcast/commentary/lines/picker.h"
 
+#include <map>
+
 namespace commentary {
 
 // What the two voices keep in mind from one exchange to the next. The booth's thread alone touches it.
@@ -15,6 +17,7 @@ struct BoothMemory {
     LinePicker picker;
     std::optional<Prediction> prediction = {};
     std::optional<EventTime> last_analyst_turn = {}, agreed_at = {};
+    std::map<std::uint16_t, EventTime> climbs = {};  // when told last, by car
     std::uint8_t turns_without_follow_up = 0;
 };
 

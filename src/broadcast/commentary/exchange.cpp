@@ -138,6 +138,8 @@ std::optional<Line> Exchange::analysts_answer(const BoothItem& item, const Phras
     result.analyst_delivery = result.delivery - before;
     if (!std::holds_alternative<Replay>(item) && answer.status != skipped)
         memory.last_analyst_turn = item_event_time(item);
+    if (const auto car = car_of(item); car && reply.key == climbers_story && answer.status == spoken)
+        memory.climbs[*car] = item_event_time(item);
     if (answer.status == voice_failed) {
         booth_log.warning("[COMMENTARY] analyst voice failed: {}", answer.text);
         result.analyst_error = CommentaryErrorKind::voice_failed;
@@ -178,6 +180,8 @@ void Exchange::remember(const BoothItem& item) {
         if (const auto* chase = std::get_if<ClosingIn>(&talk->pick))
             memory.prediction = {chase->chasing.name, chase->chasing.car_id, chase->chasing.race_position,
                                  talk->at};
+        if (const auto* climb = std::get_if<PositionsGained>(&talk->pick))
+            memory.climbs[climb->car.car_id] = talk->at;
         return;
     }
     const auto* job = std::get_if<CommentaryJob>(&item);

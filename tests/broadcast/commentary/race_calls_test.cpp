@@ -519,6 +519,22 @@ TEST_F(Calls, tell_of_a_safety_car_and_praise_nobody_behind_it) {
     }
 }
 
+TEST_F(Calls, tell_now_and_then_where_a_climber_came_from) {
+    banter = settings::BanterLevel::high;
+    start_race();
+    enter_cars(12);
+    run_until(60);
+    for (std::int32_t place = 12; place > 2; --place) {
+        report_pass(11, place, place - 1);
+        run_until(now() + 20);
+    }
+    std::vector<double> told;
+    for (const Line& line : said)
+        if (line.speaker == Speaker::analyst && is_from("comeback_reply", line)) told.push_back(line.at);
+    ASSERT_EQ(told.size(), 2U);
+    EXPECT_GE(told[1] - told[0], 119);
+}
+
 TEST_F(Calls, tell_when_the_safety_car_comes_in) {
     telemetry::SessionContext& session = race.frame.session;
     start_race();
