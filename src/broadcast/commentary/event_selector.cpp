@@ -315,11 +315,14 @@ void EventSelector::rain(Tick& tick) {
     const RaceFacts& facts = tick.facts;
     const telemetry::SessionContext& session = facts.frame.session;
     if (session.rain() == telemetry::Rain::unknown) return;
-    auto& [known, news, since, turned_at] = session_.rain;
+    auto& [known, news, since, turned_at, heavy_at] = session_.rain;
     const bool is_heavy = session.rain_intensity >= 4 || session.rain_level > 0.7F;
     const Rainfall now = !session.is_raining() ? none : is_heavy ? heavy : some;
     // What begins a session tells the weather, too.
     if (!known || (!tick.is_driven() && !session_.formation_called)) known = now;
+    // That it eases off is no call, but after a while it may get heavier once more.
+    if (now == heavy) heavy_at = facts.at;
+    if (now == some && known == heavy && has_passed(heavy_at, facts.at, between_turns)) known = some;
     std::optional<RainChange> change;
     if (now > *known)
         change = known == none ? RainChange::begins : RainChange::gets_heavier;

@@ -91,6 +91,7 @@ private:
         std::optional<RainChange> news;  // for them, if it lasts
         Instant since;
         std::optional<Instant> turned_at;  // by the last call, from dry to wet or back
+        std::optional<Instant> heavy_at;   // when last
     };
     struct Session {
         std::optional<EventTime> latest;    // newest session time

@@ -584,6 +584,8 @@ TEST_F(Calls, tell_of_rain_that_begins_grows_and_ends) {
     EXPECT_EQ(told_of(3, 40), "");
     EXPECT_EQ(told_of(4, 40), "rain_gets_heavier");
     EXPECT_EQ(told_of(2, 40) + told_of(4, 40), "") << "in one shower, once is enough";
+    EXPECT_EQ(told_of(2, 200), "");
+    EXPECT_EQ(told_of(4, 40), "rain_gets_heavier") << "it had eased off for long";
     EXPECT_EQ(told_of(0, 40), "rain_ends");
     rain.reset();
     run_until(now() + 40);
