@@ -517,14 +517,18 @@ void EventSelector::track_cuts(Tick& tick, const std::vector<std::uint16_t>& cut
 
 void EventSelector::stopped_cars(Tick& tick) {
     constexpr std::int32_t of_its_accident = 10'000;
+    constexpr double raced_on = 0.5;  // laps: who crawls home stops at every other corner
     const bool is_first_look = !session_.knows_stopped_cars;
     session_.knows_stopped_cars = true;
     for (const overlays::Car& listed : tick.facts.field.cars) {
         const auto index = car_index(listed);
         if (!index || !tick.facts.memory.session.stopped.is_stopped(listed.id)) continue;
         CarMemory& car = session_.cars[*index];
-        const bool is_new = !std::exchange(car.stop_seen, true) && !is_first_look;
+        const double place = listed.lap_number + double{listed.lap_distance};
+        const auto last = std::exchange(car.stopped_at, place);
+        const bool is_new = !is_first_look && (!last || place - *last >= raced_on);
         if (!is_new || !tick.facts.is_race() || !tick.is_driven() || listed.name.empty()) continue;
+        std::erase_if(session_.stopped, [&](const CarEntry& each) { return each.car == *index; });
         session_.stopped.push_back(car_entry(listed));
         if (is_within(car.accident, tick.now(), of_its_accident))
             log_info("[COMMENTARY] stop for car {} skipped, its accident was just called", *index);

@@ -66,8 +66,8 @@ private:
         std::optional<EventTime> stewards_penalty, games_penalty, track_cut, accident;
         std::optional<PenaltyCode> penalty_at_pit_entry;
         std::optional<std::uint16_t> called_home;  // in this place
-        bool finish_seen = false, finish_queued = false;
-        bool stop_seen = false, walked = false;
+        std::optional<double> stopped_at;          // on the track, last, in laps
+        bool finish_seen = false, finish_queued = false, walked = false;
     };
     struct Camera {
         std::uint16_t car = 0;

@@ -1079,6 +1079,24 @@ TEST_F(Calls, tell_a_stopped_car_unless_it_has_crashed) {
     EXPECT_TRUE(log.has("[COMMENTARY] stop for car 2 skipped, its accident was just called"));
 }
 
+TEST_F(Calls, tell_who_stops_again_half_a_lap_further_on) {
+    start_race();
+    const auto calls_when_he_stops_at = [&](std::int32_t lap, float place) {
+        run_until(now() + 40);
+        const auto before = count("accident");
+        car(2).lap_number = lap;
+        car(2).lap_distance = place;
+        car(2).speed = 0;
+        run_until(now() + 20);
+        car(2).speed = 200;
+        return count("accident") - before;
+    };
+    EXPECT_EQ(calls_when_he_stops_at(2, 0.2F), 1);
+    EXPECT_EQ(calls_when_he_stops_at(2, 0.5F), 0) << "he crawls home";
+    EXPECT_EQ(calls_when_he_stops_at(2, 0.9F), 0);
+    EXPECT_EQ(calls_when_he_stops_at(3, 0.5F), 1);
+}
+
 TEST_F(Calls, nobody_stopped_who_drives_again) {
     start_race();
     run_until(20);
@@ -1111,7 +1129,10 @@ TEST_F(Calls, in_the_result_who_has_stopped_for_good) {
     run_until(20);
     car(2).speed = car(3).speed = 0;
     run_until(60);
-    car(3).speed = 200;
+    car(2).speed = car(3).speed = 200;
+    run_until(70);
+    car(2).speed = 0;  // once more, on the next lap
+    car(2).lap_number += 1;
     run_until(100);
     race.frame.session.session_phase = phases::over;
     for (const std::int32_t id : {0, 1, 3, 4, 5}) car(id).has_finished = true;
