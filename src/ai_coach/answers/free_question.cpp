@@ -11,8 +11,10 @@
 namespace ai_coach {
 namespace {
 
-constexpr std::size_t longest_reply = 120;  // tokens
-constexpr std::size_t trivial_reply = 4;    // bytes
+constexpr std::size_t trivial_reply = 4;  // bytes
+
+// Tokens. Hindi takes more than twice as many for the same words, and what to do comes last.
+std::size_t longest_reply(std::string_view language) { return language == "hi" ? 280 : 120; }
 
 // The error says why there is none. A generation that comes too late ends by itself, unheard.
 Result<std::string> reply_in_time(const FreeQuestions& with, Generation asked) {
@@ -45,8 +47,8 @@ Result<Reply> FreeQuestions::ask_language_model(const std::string& question,
         TRY(session ? build_session_summary_prompt(*session, language) : build_education_prompt(language));
     log_info("PTT: Prompt built ({} chars), generating response...", question.size());
 
-    Result<std::string> reply =
-        reply_in_time(*this, {.prompt = question, .max_tokens = longest_reply, .system_prompt = briefing});
+    Result<std::string> reply = reply_in_time(
+        *this, {.prompt = question, .max_tokens = longest_reply(language), .system_prompt = briefing});
     if (!reply) {
         log_warning("PTT: LLM {}, using fallback", reply.error().text);
         return Reply{texts.translate("cmd.answer_unavailable")};

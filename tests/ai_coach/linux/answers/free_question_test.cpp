@@ -162,6 +162,14 @@ TEST_F(FreeQuestion, there_is_room_for_every_answer) {
     EXPECT_EQ(model.manager.state(), EngineState::ready);
 }
 
+// Sixty Hindi words are some 150 tokens, and their end says what to do.
+TEST_F(FreeQuestion, an_answer_in_hindi_may_have_as_many_words_as_others) {
+    install(" Push now", "endless");
+    texts.set_language("hi");
+    ask("मैं धीमा क्यों हूँ?", SessionSummary{});
+    EXPECT_TRUE(log.has("Generated 280 tokens"));
+}
+
 TEST_F(FreeQuestion, a_reply_that_comes_too_late_is_cancelled_and_forgotten) {
     install(" Push now", "endless");
     questions.time_limit = 0s;
