@@ -7,6 +7,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <map>
 #include <optional>
 
 namespace driving {
@@ -39,7 +40,8 @@ private:
 
     Mistakes mistakes_;
     std::optional<Found> found_;
-    std::array<int, 5> today_{};  // of each kind
+    std::array<int, 5> today_{};             // of each kind
+    std::map<std::int32_t, int> off_today_;  // in each corner
     int told_ = 0;
     Cooldown pause_{30};
     bool has_warned_ = false;

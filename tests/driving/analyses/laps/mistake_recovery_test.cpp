@@ -109,11 +109,21 @@ TEST_F(RecoveryTest, a_habit_is_told_before_the_drive_and_when_it_shows) {
     recovery = {};
     EXPECT_EQ(ask(recovery), Keys{"recovery.start_offtrack_corner"});
     EXPECT_EQ(text(), "You often go off at Les Combes. Brake early there today.");
-    frame.is_off_track = true;
-    ask(recovery);
-    wait(2);
-    EXPECT_EQ(ask(recovery), Keys{"recovery.pattern_offtrack_corner"});
-    EXPECT_EQ(text(), "8 times off at Les Combes lately. Brake earlier there.");
+    const auto leave_track = [&](const names::CornerDefinition* corner) {
+        frame.is_off_track = false;
+        wait(100);
+        ask(recovery);
+        tick.in_corner = corner;
+        frame.is_off_track = true;
+        ask(recovery);
+        wait(2);
+        ask(recovery);
+        return text();
+    };
+    const names::CornerDefinition another{.corner_number = 5};
+    EXPECT_EQ(leave_track(&another), "8 times off the track lately. Brake earlier.");
+    EXPECT_EQ(leave_track(&tick.corners->corners[0]),
+              "8 times off at Les Combes lately. Brake earlier there.");
     recovery = {};
     tick.race = true;
     frame.is_off_track = false;
