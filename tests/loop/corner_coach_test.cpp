@@ -653,6 +653,7 @@ TEST_F(CornerCoach, asks_only_for_what_is_left_after_a_pass_that_does_not_count)
 TEST_F(CornerCoach, a_shower_interrupts_the_lesson) {
     begin();
     drive_until_told(early_lap);
+    for (int lap = 0; lap < 3; ++lap) drive(early_lap);
     heard.clear();
     frame.session.rain_level = 0.5F;
     for (int lap = 0; lap < 2; ++lap) drive(early_lap);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace coaching {
 
@@ -62,6 +63,16 @@ void CornerRecord::note_faults(const std::vector<Advice>& faults) {
     for (const Advice& fault : faults) passes_since_fault[fault] = 0;
     std::erase_if(passes_since_fault, [](const auto& fault) { return fault.second >= until_cured; });
     fault_history.add(faults);
+}
+
+void CornerRecord::forget_what_came_back() {
+    for (auto& [advice, passes] : passes_since_cause) ++passes;
+    for (const SegmentCause& cause : ranked_causes) {
+        if (std::exchange(passes_since_cause[cause.advice], 0) <= until_cured) continue;
+        exhausted_causes.erase(cause.advice);
+        times_told.erase(cause.advice);
+        if (LoopFocus* known = focus_on(cause.advice)) known->begin_anew();
+    }
 }
 
 double whole_tenths(double seconds) { return std::floor(seconds * 10 + 1e-6) / 10; }

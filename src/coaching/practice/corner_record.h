@@ -24,6 +24,7 @@ struct CornerRecord {
     std::map<Advice, LoopFocus> fallbacks;  // coached when the focus's advice is given in too many corners
     std::set<Advice> exhausted_causes;
     std::map<Advice, int> times_told;  // a call of the gear alone counts as advice on it
+    std::map<Advice, int> passes_since_cause;
     // Its cause showed in the last pass, or it comes from the last session: the coach never asks for what the
     // driver has just done.
     bool active = false;
@@ -92,6 +93,8 @@ struct CornerRecord {
     // The driver could not act on what he heard on that lap.
     void withdraw_heard_lap(std::uint64_t lap_epoch);
     void note_faults(const std::vector<Advice>& faults);
+    // Who had put a mistake right and makes it again is told as if he had never heard of it.
+    void forget_what_came_back();
 };
 
 template <class T>

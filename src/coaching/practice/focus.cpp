@@ -91,6 +91,12 @@ void LoopFocus::withdraw_heard_lap(std::uint64_t lap) {
         std::erase_if(open_windows, [&](const SegmentWindow& window) { return window.start_lap == lap; });
 }
 
+void LoopFocus::begin_anew() {
+    counted = false;
+    best_time_s.reset();
+    passes_since_best = counted_passes_since_best = 0;
+}
+
 LoopFocus open_focus(SegmentCause cause, double delta_s, std::int32_t lap_number, const Clock& clock) {
     auto values = build_corner_focus_items(cause);
     return {.cause = std::move(cause),

@@ -61,6 +61,8 @@ struct LoopFocus {
     void show(const SegmentCause& latest);
     // The driver could not act on it on that lap.
     void withdraw_heard_lap(std::uint64_t lap);
+    // What he tried so far says nothing of the next passes.
+    void begin_anew();
 };
 [[nodiscard]] LoopFocus open_focus(SegmentCause cause, double delta_s, std::int32_t lap_number,
                                    const Clock& clock);

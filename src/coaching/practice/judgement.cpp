@@ -30,6 +30,7 @@ public:
           gain_s_(loop_verdict_threshold(corner, time_s_ - pass.open.gained_behind_s)) {}
 
     Judgement judge(const FocusHistory& history, const Clock& clock) {
+        corner_.forget_what_came_back();
         for (LoopFocus& closed : corner_.take_foci([&](LoopFocus& focus) { return follow(focus); }))
             close(std::move(closed));
         const SegmentCause* choice = choose(history);

@@ -213,7 +213,7 @@ void carry_foci(CornerRecord& from, CornerRecord& to) {
     to.times_told = std::move(from.times_told);
     for (LoopFocus& focus : from.take_foci([](const LoopFocus&) { return true; })) {
         focus.open_windows.clear();
-        focus.best_time_s.reset();
+        focus.begin_anew();
         if (to.focus)
             to.fallbacks.emplace(focus.advice(), std::move(focus));
         else

@@ -69,6 +69,21 @@ TEST_F(Judging, five_passes_without_a_new_best_bar_the_cause) {
     EXPECT_FALSE(corner.focus);
 }
 
+TEST_F(Judging, a_mistake_that_was_put_right_and_is_made_again_is_told_anew) {
+    constexpr Way right{.seconds = 10.1};
+    passes(4, early);
+    passes(2, right);
+    pass(early);
+    EXPECT_EQ(corner.times_told[{brake_later}], 4) << "two passes are no cure";
+    passes(7, right);
+    EXPECT_FALSE(corner.active);
+    pass(early);
+    EXPECT_TRUE(corner.active);
+    EXPECT_FALSE(corner.has_heard_enough({brake_later}));
+    passes(7, early);
+    EXPECT_FALSE(corner.active) << "no more often than the first time";
+}
+
 // Some cannot do it, and some do not want to.
 TEST_F(Judging, a_fault_that_costs_nothing_is_told_five_times) {
     const SegmentCause coasts{.advice = {no_coast}};
