@@ -115,7 +115,10 @@ void PushToTalk::release(const std::stop_token& stop) {
 void PushToTalk::answer(Recording question) {
     const auto heard = parts_.recogniser.understand(std::move(question));
     if (!heard) return log_error("Failed to stop voice listening from PTT: {}", heard.error().text);
-    if (heard->is_muted) tell_that_it_is_lost("ptt.silence");
+    // Who says nothing may have thought better of it. Who isn't heard asks again.
+    const bool is_unheard = heard->is_muted || (heard->is_wordless && was_wordless_);
+    was_wordless_ = heard->is_wordless && !is_unheard;
+    if (is_unheard) tell_that_it_is_lost("ptt.silence");
     if (!heard->command) return log_info("No voice command recognized");
     log_info("Voice command recognized from PTT: {}", heard->command->log_label());
     const VoiceCommand& command = *heard->command;

@@ -69,6 +69,7 @@ private:
     DebouncedButton button_;
     MicrophoneCheck microphone_;
     bool is_on_ = false, is_recording_ = false;
+    bool was_wordless_ = false;                           // the last question; belongs to `in_order_`
     std::atomic<bool> whisper_load_in_progress_ = false;  // one that a press has started
     BlockingPool in_order_{1};  // of the questions: he may ask the next while one is being understood
 };

@@ -183,6 +183,10 @@ TEST_F(Button, who_is_muted_hears_of_it_and_who_says_nothing_does_not) {
     EXPECT_THAT(*said.lock(), IsEmpty());
     hear(std::vector<float>(2 * rate));
     EXPECT_THAT(*said.lock(), ElementsAre("ptt.silence"));
+
+    for (int i = 0; i < 2; ++i) hear(simulator::tone_of_phrase(8, 3));
+    EXPECT_THAT(*said.lock(), ElementsAre("ptt.silence", "ptt.silence"))
+        << "another microphone hears the room";
 }
 
 TEST_F(Button, a_speech_model_that_is_damaged_is_not_waited_for) {

@@ -135,15 +135,16 @@ Result<Heard> VoiceRecognizer::understand(Recording recording) {
         return Heard{};
     }
     log_length(recording);
+    const bool is_long = recording.samples.size() > recording.rate;
     if (is_pure_silence(recording)) {
         log.warning("The microphone delivers pure silence");
-        return Heard{.is_muted = recording.samples.size() > recording.rate};
+        return Heard{.is_muted = is_long};
     }
     const std::string text = clean_transcript(TRY(transcribe(std::move(recording))));
     log.info("Recognized speech ({} chars)", character_count(text));
     if (text.empty()) {
         log.info("PTT pressed but no speech detected (empty recognition)");
-        return Heard{};
+        return Heard{.is_wordless = is_long};
     }
     VoiceCommand command = match_voice_command(text);
     log.info("Recognized command: {}", command.log_label());

@@ -26,7 +26,8 @@ constexpr auto description(Of<RecogniserStatus>) {
 // A press of the button. Without a command: nothing was said.
 struct Heard {
     std::optional<VoiceCommand> command;
-    bool is_muted = false;  // for more than a second there was not even the noise of a room
+    bool is_muted = false;     // for more than a second there was not even the noise of a room
+    bool is_wordless = false;  // for more than a second there was nothing but noise
     std::string words;
 };
 
