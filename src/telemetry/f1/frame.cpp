@@ -140,17 +140,34 @@ float fuel_range(const Packets& packets, const TelemetryData& frame) {
     return std::max(laps + static_cast<float>(*of_race) - driven, 0.0F);
 }
 
-void fill_weather(SessionContext& session, std::uint8_t weather) {
-    struct Weather {
-        float clouds, rain;
-        int intensity;
-    };
+struct Weather {
+    float clouds, rain;
+    std::int32_t intensity;
+};
+Weather weather_of(std::uint8_t code) {
     constexpr std::array<Weather, 6> kinds{
         {{0, 0, 0}, {0.3F, 0, 0}, {0.7F, 0, 0}, {1, 0.3F, 2}, {1, 0.7F, 4}, {1, 1, 5}}};
-    const Weather now = weather < kinds.size() ? kinds[weather] : Weather{};
-    session.clouds = now.clouds;
-    session.rain_level = now.rain;  // how wet the track is, the game does not tell
-    session.rain_intensity = now.intensity;
+    return code < kinds.size() ? kinds[code] : Weather{};
+}
+
+// It looks ahead to the end of the session, in steps of 5 and later of 15 minutes.
+std::optional<std::int32_t> rain_in(std::uint8_t minutes, const Entry& session) {
+    const std::size_t all = std::min<std::size_t>(session[session::forecasts], session::forecast.count);
+    for (std::size_t i = 0; i < all; ++i) {
+        const Entry then = session.row(session::forecast, i);
+        if (then[forecast::session_type] == session[session::type] && then[forecast::minutes] == minutes)
+            return weather_of(then[forecast::weather]).intensity;
+    }
+    return std::nullopt;
+}
+
+void fill_weather(SessionContext& context, const Entry& session) {
+    const Weather now = weather_of(session[session::weather]);
+    context.clouds = now.clouds;
+    context.rain_level = now.rain;  // how wet the track is, the game does not tell
+    context.rain_intensity = now.intensity;
+    context.rain_in_10min = rain_in(10, session);
+    context.rain_in_30min = rain_in(30, session);
 }
 
 std::uint8_t session_type_of(const Packets& packets) {
@@ -192,7 +209,7 @@ SessionContext session_context(const Packets& packets) {
     SessionContext context;
     if (!packets.has(PacketId::session)) return context;
     const Entry session = packets.of(PacketId::session);
-    fill_weather(context, session[session::weather]);
+    fill_weather(context, session);
     // The clock of a race runs down from two hours whatever its distance, and qualifying has one lap.
     if (is_race(packets))
         context.total_race_laps = race_laps(session[session::laps]);

@@ -210,6 +210,13 @@ inline constexpr Field<std::uint16_t> time_left{38}, duration{40};  // s
 inline constexpr Field<std::uint8_t> is_watched{44}, watched_car{45};
 inline constexpr Field<std::uint8_t> safety_car{153};  // 0 none, 1 full, 2 virtual
 inline constexpr std::uint8_t formation_lap = 3;       // ... and this
+inline constexpr Field<std::uint8_t> forecasts{155};   // how many there are, also of the sessions to come
+inline constexpr Rows forecast{156, 8, 64};
+
+}
+namespace forecast {
+
+inline constexpr Field<std::uint8_t> session_type{0}, minutes{1}, weather{2};  // 0 minutes: now
 
 }
 

@@ -23,6 +23,9 @@ public:
         return fields_[field.in(format_)];
     }
     std::string operator[](const ByFormat<Utf8Text>& text) const { return fields_[in(format_, text)]; }
+    [[nodiscard]] Entry row(const Rows& rows, std::size_t index) const {
+        return {fields_.row(rows, index), format_};
+    }
     [[nodiscard]] bool is_f1_26() const { return format_ == Format::f1_26; }
 
 private:

@@ -29,7 +29,7 @@ struct Packet {
 };
 
 struct F1Frame : testing::Test {
-    Packet laps{2, 1285}, telemetry{6, 1352}, status{7, 1239}, session{1, 155}, damage{10, 953};
+    Packet laps{2, 1285}, telemetry{6, 1352}, status{7, 1239}, session{1, 753}, damage{10, 953};
     Packets packets;
 
     TelemetryData frame() {
@@ -153,6 +153,28 @@ TEST_F(F1Frame, tells_no_more_than_the_game) {
     const SessionContext qualifying = frame().session;
     EXPECT_FALSE(qualifying.total_race_laps);
     EXPECT_EQ(qualifying.time_remaining_ms, 7'000'000);
+}
+
+TEST_F(F1Frame, looks_ahead_to_the_rain_of_its_own_session) {
+    session.fields.set(f1::session::type, 15);
+    session.fields.set(f1::session::laps, 44);
+    EXPECT_FALSE(frame().session.rain_in_10min);
+    struct Forecast {
+        std::uint8_t type, minutes, weather;
+    };
+    std::size_t at = 156;
+    for (const auto& [type, minutes, weather] :
+         {Forecast{15, 0, 0}, {15, 5, 1}, {15, 10, 3}, {15, 30, 4}, {5, 10, 0}, {5, 30, 0}}) {
+        session.fields.set(Byte{at}, type);
+        session.fields.set(Byte{at + 1}, minutes);
+        session.fields.set(Byte{at + 2}, weather);
+        at += 8;
+    }
+    session.fields.set(f1::session::forecasts, 6);
+    EXPECT_EQ(frame().session.rain_in_10min, 2);
+    EXPECT_EQ(frame().session.rain_in_30min, 4);
+    session.fields.set(f1::session::forecasts, 3);
+    EXPECT_FALSE(frame().session.rain_in_30min) << "the race is over by then";
 }
 
 // What the rules ask for, and the game leaves out

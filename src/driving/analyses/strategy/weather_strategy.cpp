@@ -23,7 +23,7 @@ struct WeatherStrategy::Outlook {
     Road road;
     RainToCome rain;
     float lap_s, stop_s, laps_left;  // `stop_s`: what it costs to change the tires
-    bool rains, slicks_pay, wets_pay, is_shower;
+    bool rains, has_wrong_tyres, slicks_pay, wets_pay, is_shower;
 
     [[nodiscard]] float laps_until(float seconds) const { return seconds / lap_s; }
     // That the tires have to cope with from then on
@@ -122,6 +122,7 @@ void WeatherStrategy::judge(const Tick& tick, Lines& lines) {
                           .stop_s = tyre_change_of(tick),
                           .laps_left = tick.laps_to_go.value_or(0),
                           .rains = tick.frame.session.rain() == telemetry::Rain::falls,
+                          .has_wrong_tyres = has_wrong_tyres(tick.frame),
                           .slicks_pay = slicks_pay(tick),
                           .wets_pay = wets_pay(tick),
                           .is_shower = sits_out_shower(tick)};
@@ -168,6 +169,9 @@ std::optional<WeatherStrategy::Decision> WeatherStrategy::decide_on_slicks(const
     if (outlook.road == Road::wet && outlook.wets_pay) return Decision{Advice::pit_now, slicks_on_wet_road};
     if (outlook.road == Road::wet && outlook.is_shower && outlook.rains)
         return Decision{Advice::stay_out, "weather.light_rain_stay_out"};
+    // What falls already is no news, and `TyreCompound` tells by how long it has what to fit.
+    if (outlook.road == Road::unknown && (heavy_rain_s <= soon_s ? outlook.has_wrong_tyres : outlook.rains))
+        return std::nullopt;
     const bool may_stay_out = outlook.stop_s > 0;
     if (rain_s > soon_s) {
         const bool race_ends_first =

@@ -140,6 +140,8 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         {"drying", 7, true, ""},
         {"dry before more rain", 30, true, ""},
         {"pouring on a road that nobody tells of", 7, false, ""},
+        {"pouring on such a road, and in 10 minutes", 20, false, ""},
+        {"drizzling on such a road, and in 10 minutes", 11, false, ""},
         {"", 17, true, ""},
     };
     for (const Case& now : cases) {
@@ -156,6 +158,8 @@ TEST_F(Weather, a_stop_for_other_tyres_must_pay_until_the_flag) {
         if (now.now == "rain in 30 minutes") session.rain_in_30min = 2;
         if (now.now == "drizzle in 10 minutes") session.rain_in_10min = 1;
         if (now.now == "storm in 10 minutes") session.rain_in_10min = 5;
+        if (now.now == "pouring on such a road, and in 10 minutes") session.rain_in_10min = 5;
+        if (now.now.starts_with("drizzling")) session.rain_level = 0.3F, session.rain_in_10min = 2;
         frame.tyre_compound_name = now.on_wets ? "wet_compound" : "dry_compound";
         WeatherStrategy strategy;
         forecast = {};
