@@ -99,6 +99,7 @@ void FuelTracker::new_session() {
     else if (history_ != History::none)
         next.set_historical_consumption(history_per_lap_, history_);
     next.baseline_per_lap_ = baseline_per_lap_;
+    next.share_per_lap_ = share_per_lap_;
     next.energy_ = energy_;
     next.energy_.begin_stint();
     *this = next;

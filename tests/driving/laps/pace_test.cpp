@@ -86,6 +86,15 @@ TEST_F(Fuel, is_remembered_from_session_to_session) {
     EXPECT_EQ(fuel.source(), "historical_track");
 }
 
+TEST_F(Fuel, is_remembered_as_a_share_of_the_tank_as_well) {
+    frame.share_of_tank = 0.6F;
+    fuel.begin_lap(frame);
+    frame.share_of_tank = 0.5F;
+    fuel.lap_done(frame, 90);
+    fuel.new_session();
+    EXPECT_NEAR(fuel.laps_with_share(0.5F).value_or(0), 5, 1e-4);
+}
+
 TEST_F(Fuel, that_he_saves_does_not_change_what_a_usual_lap_takes) {
     drive(3);
     for (int lap = 0; lap < 3; ++lap) drive(2.6F, 90, FuelTracker::Lap::saved_fuel);
