@@ -95,6 +95,8 @@ std::string names_ts() {
               [](const names::Game& game) { return names::is_setup_export_game(game.kind); });
     yes_or_no("sessionKinds", "Which games tell practice, qualifying and race apart",
               [](const names::Game& game) { return game.can.session_kinds; });
+    yes_or_no("liveTires", "Which games tell of the tires on the track, and not only in the pits",
+              [](const names::Game& game) { return game.can.live_tyres; });
     text +=
         "};\n\n// The words in what the coach calls a corner, in all his languages, and the English ones\n"
         "export const cornerWords: Record<string, string> = {\n";

@@ -1,6 +1,6 @@
-import { games, mapZ, sessionKinds } from "./bridge/names";
+import { games, liveTires, mapZ, sessionKinds } from "./bridge/names";
 
-export { games, sessionKinds };
+export { games, liveTires, sessionKinds };
 
 export const gameName = (id: string): string => games[id] ?? id;
 

@@ -184,6 +184,19 @@ export const sessionKinds: Record<string, boolean> = {
   forza: false,
 };
 
+// Which games tell of the tires on the track, and not only in the pits
+export const liveTires: Record<string, boolean> = {
+  acc: true,
+  ac: true,
+  ac_evo: true,
+  raceroom: true,
+  lmu: true,
+  iracing: false,
+  f1: true,
+  ams2: true,
+  forza: true,
+};
+
 // The words in what the coach calls a corner, in all his languages, and the English ones
 export const cornerWords: Record<string, string> = {
   "Apex": "Apex",
