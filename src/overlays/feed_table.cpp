@@ -79,9 +79,7 @@ auto comparison(Now, Kept kept) { return kept.session.comparison; }
 auto map(Now now, Kept kept) { return track_map(now, kept.session.stopped); }
 auto race_events(Now, Kept kept) { return kept.events.since(Instant::min()); }
 auto recent_events(Now now, Kept kept) { return kept.events.since(now.tick.at - std::chrono::seconds(30)); }
-auto broadcast_events(Now now) {
-    return now.frame.broadcast_events.empty() ? std::nullopt : std::optional(events_with_places(now));
-}
+auto broadcast_events(Now now, Kept kept) { return kept.events.for_cameras(now); }
 auto camera(Now now, Kept kept) {
     const auto& state = *kept.spectator;
     return now.tick.spectator && state ? std::optional(camera_state(*state, now.frame.session))

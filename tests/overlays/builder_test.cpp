@@ -1080,6 +1080,22 @@ TEST_F(Feeds, a_car_that_stands_on_the_track_is_told_once) {
     EXPECT_TRUE(feed<TimingTowerData>("timing_tower")->entries[0].stopped);
 }
 
+TEST_F(Feeds, the_cameras_hear_of_a_stopped_car_whose_crash_the_game_has_not_told) {
+    using telemetry::BroadcastEventType;
+    for (const std::int32_t id : {1, 2}) add_car(id, id).speed = 100;
+    frame.session.session_elapsed_ms = 60'000;
+    run();
+    frame.broadcast_events = {
+        {.event_type = BroadcastEventType::Accident, .time_ms = 55'000, .car_index = 1}};
+    cars()[0].speed = cars()[1].speed = 0;
+    run(350);
+    const auto events = *feed<std::vector<telemetry::BroadcastEvent>>("broadcast_events");
+    std::vector<std::int32_t> crashed;
+    for (const telemetry::BroadcastEvent& event : events)
+        if (event.event_type == BroadcastEventType::Accident) crashed.push_back(event.car_index);
+    EXPECT_EQ(crashed, (std::vector{1, 2}));
+}
+
 TEST_F(Feeds, a_stint_begins_with_fresh_tires_where_the_game_tells_no_pits) {
     using Laps = std::optional<std::int32_t>;  // none: nobody has seen its begin
     for (const auto& [lap, wear, laps] :

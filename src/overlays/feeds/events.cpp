@@ -34,6 +34,23 @@ void tell_apart(const Field& field, RaceEvent& news) {
     if (car != field.cars.end() && news.driver1 == car->name) news.driver1 = name_among(field, *car);
 }
 
+// With places as the boards count them: who is disqualified has none.
+std::vector<telemetry::BroadcastEvent> events_with_places(const Moment& now) {
+    std::vector<telemetry::BroadcastEvent> events = now.frame.broadcast_events;
+    for (telemetry::BroadcastEvent& event : events)
+        if (event.places) event.detail = places_text(now.field, event);
+    return events;
+}
+
+bool has_just_crashed(const telemetry::TelemetryData& frame, const StoppedCars::Stop& stop) {
+    constexpr float of_its_accident = 10'000;  // ms
+    return std::ranges::any_of(frame.broadcast_events, [&](const telemetry::BroadcastEvent& event) {
+        return event.event_type == telemetry::BroadcastEventType::Accident
+               && event.car_index == stop.car_index
+               && stop.time_ms.value_or(0) - static_cast<float>(event.time_ms) <= of_its_accident;
+    });
+}
+
 std::string session_text(const telemetry::SessionContext& session) {
     using enum telemetry::SessionKind;
     const auto kind = session.kind();
@@ -41,13 +58,6 @@ std::string session_text(const telemetry::SessionContext& session) {
     return *kind == race ? "Race" : *kind == qualifying ? "Qualifying" : "Practice";
 }
 
-}
-
-std::vector<telemetry::BroadcastEvent> events_with_places(const Moment& now) {
-    std::vector<telemetry::BroadcastEvent> events = now.frame.broadcast_events;
-    for (telemetry::BroadcastEvent& event : events)
-        if (event.places) event.detail = places_text(now.field, event);
-    return events;
 }
 
 RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std::uint64_t id) {
@@ -117,7 +127,8 @@ void RaceEvents::step(const Moment& now, const std::vector<StoppedCars::Stop>& s
         if (!stop.driver.empty()) {
             RaceEvent news = stopped_car_race_event(stop);
             tell_apart(now.field, news);
-            events_.push_front({now.tick.at, std::move(news), {}});
+            const bool is_known = has_just_crashed(now.frame, stop);
+            events_.push_front({now.tick.at, std::move(news), {}, is_known ? std::nullopt : stop.time_ms});
         }
     if (events_.size() > most_events) events_.resize(most_events);
 }
@@ -136,6 +147,18 @@ void RaceEvents::forget_passes_of(std::int32_t car, Instant now) {
     constexpr std::chrono::seconds slows_for{3};
     std::erase_if(events_,
                   [&](const Listed& each) { return each.passed == car && now - each.at <= slows_for; });
+}
+
+std::optional<std::vector<telemetry::BroadcastEvent>> RaceEvents::for_cameras(const Moment& now) const {
+    std::vector<telemetry::BroadcastEvent> events = events_with_places(now);
+    for (const Listed& each : events_)
+        if (each.stopped_at)
+            events.push_back({.event_type = telemetry::BroadcastEventType::Accident,
+                              .time_ms = saturated<std::int32_t>(*each.stopped_at),
+                              .car_index = each.event.car_index,
+                              .driver_name = each.event.driver1,
+                              .detail = each.event.detail});
+    return events.empty() ? std::nullopt : std::optional(std::move(events));
 }
 
 std::optional<std::vector<RaceEvent>> RaceEvents::since(Instant from) const {

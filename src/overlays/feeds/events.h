@@ -64,8 +64,6 @@ constexpr auto description(Of<CameraStateData>) {
                   field<&R::camera_control_available>(), field<&R::replay_window>());
 }
 
-// The game's events, with places as the boards count them: who is disqualified has none.
-[[nodiscard]] std::vector<telemetry::BroadcastEvent> events_with_places(const Moment& now);
 [[nodiscard]] RaceEvent race_event_from_broadcast(const telemetry::BroadcastEvent& event, std::uint64_t id);
 [[nodiscard]] CameraStateData camera_state(const telemetry::SpectatorState& state,
                                            const telemetry::SessionContext& session);
@@ -77,6 +75,8 @@ public:
     void new_session() { events_.clear(); }
     // Newest first
     [[nodiscard]] std::optional<std::vector<RaceEvent>> since(Instant from) const;
+    // For the cameras: what the game reports, and who has stopped on the track, of whom it may say nothing.
+    [[nodiscard]] std::optional<std::vector<telemetry::BroadcastEvent>> for_cameras(const Moment& now) const;
 
 private:
     using Mark = std::tuple<telemetry::BroadcastEventType, std::int32_t, std::int32_t>;  // kind, time, car
@@ -84,7 +84,8 @@ private:
     struct Listed {
         Instant at;
         RaceEvent event;
-        std::optional<std::int32_t> passed;  // car
+        std::optional<std::int32_t> passed;    // car
+        std::optional<float> stopped_at = {};  // ms of the session, if the game has told no crash
     };
 
     void forget_who_drives_on(const StoppedCars& stopped, Instant now);
